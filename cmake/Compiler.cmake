@@ -1,0 +1,16 @@
+# Warnings are errors on our own code; -ffp-contract=off keeps positions identical on every machine.
+add_library(vendramix_warnings INTERFACE)
+target_compile_options(vendramix_warnings INTERFACE -Wall -Wextra -Wpedantic -Wnon-virtual-dtor -Woverloaded-virtual -Werror)
+add_compile_options(-ffp-contract=off)
+
+set(VENDRAMIX_SANITIZE "" CACHE STRING "Sanitizers to build with: address,undefined or thread")
+if(VENDRAMIX_SANITIZE)
+    add_compile_options(-fsanitize=${VENDRAMIX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Og -g1)
+    add_link_options(-fsanitize=${VENDRAMIX_SANITIZE})
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+    set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+endif()

@@ -1,0 +1,22 @@
+# The packaged libraries that the engine calls, one target each.
+find_package(Threads REQUIRED)
+
+# add_dependency(NAME HEADER LIBRARY): deps::NAME for a library without a CMake package of its own.
+function(add_dependency name header library)
+    find_path(${name}_INCLUDE ${header} REQUIRED)
+    find_library(${name}_LIBRARY ${library} REQUIRED)
+    add_library(deps_${name} INTERFACE)
+    add_library(deps::${name} ALIAS deps_${name})
+    target_include_directories(deps_${name} SYSTEM INTERFACE ${${name}_INCLUDE})
+    target_link_libraries(deps_${name} INTERFACE ${${name}_LIBRARY})
+endfunction()
+
+add_dependency(sqlite sqlite3.h sqlite3)
+add_dependency(png png.h png)
+add_dependency(jpeg jpeglib.h jpeg)
+add_dependency(zlib zlib.h z)
+add_dependency(minizip minizip/unzip.h minizip)
+add_dependency(utf8proc utf8proc.h utf8proc)
+add_dependency(polyclipping polyclipping/clipper.hpp polyclipping)
+add_dependency(tinyxml2 tinyxml2.h tinyxml2)
+add_dependency(curl curl/curl.h curl)

@@ -1,0 +1,22 @@
+# Each folder directly under src/ is one object library, so that files which only register a class are kept.
+set(VENDRAMIX_LAYERS "")
+
+if(WIN32)
+    set(OTHER_SYSTEM linux)
+else()
+    set(OTHER_SYSTEM windows)
+endif()
+
+# add_layer(NAME USES target...): src/NAME with all its sources; a folder that is still empty is passed over.
+function(add_layer name)
+    cmake_parse_arguments(LAYER "" "" "USES" ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
+    list(FILTER sources EXCLUDE REGEX "/src/platform/${OTHER_SYSTEM}/")
+    if(NOT sources)
+        return()
+    endif()
+    add_library(${name} OBJECT ${sources})
+    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+    target_link_libraries(${name} PUBLIC ${LAYER_USES} PRIVATE vendramix_warnings)
+    set(VENDRAMIX_LAYERS ${VENDRAMIX_LAYERS} ${name} PARENT_SCOPE)
+endfunction()
