@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cmath>
+
+constexpr double degreesToRadians = 0.017453292519943295;
+constexpr double radiansToDegrees = 57.29577951308232;
+
+/// Length of one degree of a great circle on the Earth's sphere.
+constexpr double metresPerDegree = 111226.3;
+
+/// The same direction by whole turns, within [lowest, lowest + 360). NaN stays NaN, infinity becomes it.
+inline double degreesFrom(double lowest, double degrees) {
+    const double reduced = degrees - std::floor((degrees - lowest) / 360) * 360;
+    // A value just below a whole turn can be rounded out of the range, on either side.
+    return reduced < lowest || reduced >= lowest + 360 ? lowest : reduced;
+}
