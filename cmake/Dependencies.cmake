@@ -20,3 +20,8 @@ add_dependency(utf8proc utf8proc.h utf8proc)
 add_dependency(polyclipping polyclipping/clipper.hpp polyclipping)
 add_dependency(tinyxml2 tinyxml2.h tinyxml2)
 add_dependency(curl curl/curl.h curl)
+
+# Tests and benchmarks hold our positions against it.
+if(NOT WIN32)
+    add_dependency(geographiclib GeographicLib/Geodesic.hpp GeographicLib)
+endif()

@@ -1,0 +1,63 @@
+// Holds our positions against those of GeographicLib, all over the globe.
+#include <gtest/gtest.h>
+
+#include <GeographicLib/Geodesic.hpp>
+#include <random>
+
+#include "geography/GeoCalculus.h"
+
+using GeographicLib::Geodesic;
+
+namespace {
+
+double bearingError(double a, double b) { return std::abs(degreesFrom(-180, a - b)); }
+
+/// Positions all over the globe, with poles, equator and antimeridian among them.
+class RandomPositions {
+public:
+    BaseGeoPoint next() {
+        constexpr double longitudes[] = {-180, -90, 0, 90, 180}, latitudes[] = {-90, -45, 0, 45, 90};
+        const bool special = pick(generator) == 0;
+        return special ? BaseGeoPoint{longitudes[pick(generator)], latitudes[pick(generator)]}
+                       : BaseGeoPoint{longitude(generator), latitude(generator)};
+    }
+    double bearing() { return longitude(generator) + 180; }
+
+private:
+    std::mt19937 generator{2020};
+    std::uniform_int_distribution<int> pick{0, 4};
+    std::uniform_real_distribution<double> longitude{-180, 180}, latitude{-90, 90};
+};
+
+}  // namespace
+
+TEST(GeographicLib, AgreesOnTheEllipsoid) {
+    const Geodesic& earth = Geodesic::WGS84();
+    RandomPositions positions;
+    double worstDistance = 0, worstBearing = 0, worstDestination = 0;
+    for (int i = 0; i < 20000; ++i) {
+        const BaseGeoPoint a = positions.next(), b = positions.next();
+        double distance, azimuth1, azimuth2;
+        const double arc =
+            earth.Inverse(a.latitude, a.longitude, b.latitude, b.longitude, distance, azimuth1, azimuth2);
+        const bool hasOneShortestWay = arc > 1e-6 && arc < 178;
+        if (hasOneShortestWay) {
+            double ours, initialBearing, finalBearing;
+            GeoCalculus::inverseGeodeticVincenty(a, b, &ours, &initialBearing, &finalBearing);
+            worstDistance = std::max(std::abs(ours - distance), worstDistance);
+            worstBearing =
+                std::max({bearingError(initialBearing, azimuth1), bearingError(finalBearing, azimuth2), worstBearing});
+        }
+
+        const double bearing = positions.bearing(), length = positions.bearing() * 1e5;
+        double latitude, longitude, miss;
+        earth.Direct(a.latitude, a.longitude, bearing, length, latitude, longitude);
+        BaseGeoPoint destination;
+        GeoCalculus::directGeodeticVincenty(a, length, bearing, &destination, nullptr);
+        earth.Inverse(latitude, longitude, destination.latitude, destination.longitude, miss);
+        worstDestination = std::max(miss, worstDestination);
+    }
+    EXPECT_LT(worstDistance, 0.0005);
+    EXPECT_LT(worstBearing, 1e-6);
+    EXPECT_LT(worstDestination, 0.0005);
+}
