@@ -1,6 +1,15 @@
 # The packaged libraries that the engine calls, one target each.
 find_package(Threads REQUIRED)
 
+# What the platform layer calls.
+add_library(deps_system INTERFACE)
+add_library(deps::system ALIAS deps_system)
+if(WIN32)
+    target_link_libraries(deps_system INTERFACE ws2_32 dbghelp ktmw32 synchronization gdi32 ntdll)
+else()
+    target_link_libraries(deps_system INTERFACE Threads::Threads ${CMAKE_DL_LIBS} backtrace)
+endif()
+
 # add_dependency(NAME HEADER LIBRARY): deps::NAME for a library without a CMake package of its own.
 function(add_dependency name header library)
     find_path(${name}_INCLUDE ${header} REQUIRED)

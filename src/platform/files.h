@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+/// Files by UTF-8 path. What std::filesystem does well stays with it: reach it through `filePath`.
+/// Functions that fail leave the reason in `errno`.
+namespace platform {
+
+/// A path for std::filesystem, and back, with "/" between folders.
+std::filesystem::path filePath(std::string_view utf8);
+std::string utf8Path(const std::filesystem::path& path);
+
+/// As `fopen`, in binary whatever the mode says; "x" in the mode refuses a file that exists. The file isn't inherited
+/// by child processes.
+std::FILE* openFile(std::string_view path, std::string_view mode);
+
+/// As `fseek` and `ftell`, for files of any size. The offset is -1 on failure.
+bool seekFile(std::FILE* file, int64_t offset, int origin);
+int64_t fileOffset(std::FILE* file);
+
+/// Puts one file in the place of another, in one step: whoever opens `to` finds the old content or all of the new.
+/// True when the new content is on disk and will be there after a power cut. `from` must be closed and near `to`.
+bool replaceFile(std::string_view from, std::string_view to);
+
+enum class FileKind { Missing, Regular, Folder, Other };
+
+/// What the system tells of an entry; links are followed. Times are whole seconds since 1970.
+struct FileStatus {
+    FileKind kind = FileKind::Missing;
+    int64_t size = 0;
+    uint64_t identity = 0;  ///< the same for all names of one file; always 0 on Windows
+    int64_t accessed = 0, modified = 0, created = 0;
+};
+FileStatus fileStatus(std::string_view path);
+bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified);
+
+/// Whether listings leave the entry out: the name decides on Linux, an attribute on Windows.
+bool isHidden(std::string_view path);
+/// Gives the attribute to an entry whose name begins with a dot; on Linux the name is enough.
+bool hideFile(std::string_view path);
+
+}  // namespace platform

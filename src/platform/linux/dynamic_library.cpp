@@ -1,0 +1,19 @@
+#include "platform/dynamic_library.h"
+
+#include <dlfcn.h>
+
+#include <cstring>
+
+namespace platform {
+
+DynamicLibrary::DynamicLibrary(const char* name) {
+    if (!std::strchr(name, '/')) handle = dlopen(name, RTLD_NOW | RTLD_LOCAL);
+}
+
+DynamicLibrary::~DynamicLibrary() {
+    if (handle) dlclose(handle);
+}
+
+void* DynamicLibrary::symbol(const char* name) const { return handle ? dlsym(handle, name) : nullptr; }
+
+}  // namespace platform

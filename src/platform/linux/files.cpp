@@ -1,0 +1,71 @@
+#include "platform/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace platform {
+
+namespace {
+
+bool syncToDisk(const std::string& path, int flags) {
+    const int file = open(path.c_str(), flags | O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const bool synced = fsync(file) == 0;
+    const int reason = errno;
+    close(file);
+    errno = reason;
+    return synced;
+}
+
+FileKind kindOf(mode_t mode) {
+    if (S_ISREG(mode)) return FileKind::Regular;
+    return S_ISDIR(mode) ? FileKind::Folder : FileKind::Other;
+}
+
+}  // namespace
+
+std::filesystem::path filePath(std::string_view utf8) { return utf8; }
+std::string utf8Path(const std::filesystem::path& path) { return path.string(); }
+
+std::FILE* openFile(std::string_view path, std::string_view mode) {
+    return std::fopen(std::string(path).c_str(), (std::string(mode) + "e").c_str());
+}
+
+bool seekFile(std::FILE* file, int64_t offset, int origin) { return fseeko(file, offset, origin) == 0; }
+int64_t fileOffset(std::FILE* file) { return ftello(file); }
+
+bool replaceFile(std::string_view from, std::string_view to) {
+    const std::string source(from), target(to);
+    if (!syncToDisk(source, 0) || std::rename(source.c_str(), target.c_str()) != 0) return false;
+    // The new name is safe once the folder is written as well.
+    const std::string folder = filePath(target).parent_path().string();
+    return syncToDisk(folder.empty() ? "." : folder, O_DIRECTORY);
+}
+
+FileStatus fileStatus(std::string_view path) {
+    struct statx found {};
+    if (statx(AT_FDCWD, std::string(path).c_str(), AT_STATX_SYNC_AS_STAT, STATX_BASIC_STATS | STATX_BTIME, &found) != 0)
+        return {};
+    const bool knowsCreation = found.stx_mask & STATX_BTIME;
+    return {
+        .kind = kindOf(found.stx_mode),
+        .size = static_cast<int64_t>(found.stx_size),
+        .identity = found.stx_ino,
+        .accessed = found.stx_atime.tv_sec,
+        .modified = found.stx_mtime.tv_sec,
+        .created = knowsCreation ? found.stx_btime.tv_sec : found.stx_ctime.tv_sec,
+    };
+}
+
+bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
+    const timespec times[] = {{accessed, 0}, {modified, 0}};
+    return utimensat(AT_FDCWD, std::string(path).c_str(), times, 0) == 0;
+}
+
+bool isHidden(std::string_view path) { return filePath(path).filename().native().starts_with('.'); }
+bool hideFile(std::string_view path) { return isHidden(path); }
+
+}  // namespace platform

@@ -1,0 +1,7 @@
+#include "platform/screen.h"
+
+namespace platform {
+
+double screenDotsPerInch() { return 96; }
+
+}  // namespace platform

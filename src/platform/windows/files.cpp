@@ -1,0 +1,144 @@
+#include "platform/files.h"
+
+#include <fcntl.h>
+#include <io.h>
+#include <share.h>
+#include <sys/stat.h>
+#include <windows.h>
+
+#include <cerrno>
+
+#include "platform/windows/text.h"
+
+namespace platform {
+
+namespace {
+
+constexpr int64_t ticksPerSecond = 10'000'000;
+constexpr int64_t secondsFrom1601To1970 = 11'644'473'600;
+
+int64_t secondsFrom(FILETIME time) {
+    const auto ticks = static_cast<int64_t>(uint64_t{time.dwHighDateTime} << 32 | time.dwLowDateTime);
+    return ticks / ticksPerSecond - secondsFrom1601To1970;
+}
+
+FILETIME timeFrom(int64_t seconds) {
+    const auto ticks = static_cast<uint64_t>((seconds + secondsFrom1601To1970) * ticksPerSecond);
+    return {static_cast<DWORD>(ticks), static_cast<DWORD>(ticks >> 32)};
+}
+
+/// Hands on the reason as all other functions of the C library do.
+bool failed() {
+    switch (GetLastError()) {
+        case ERROR_FILE_NOT_FOUND:
+        case ERROR_PATH_NOT_FOUND:
+        case ERROR_INVALID_NAME:
+            errno = ENOENT;
+            break;
+        case ERROR_ACCESS_DENIED:
+        case ERROR_SHARING_VIOLATION:
+        case ERROR_LOCK_VIOLATION:
+            errno = EACCES;
+            break;
+        case ERROR_DISK_FULL:
+            errno = ENOSPC;
+            break;
+        case ERROR_NOT_SAME_DEVICE:
+            errno = EXDEV;
+            break;
+        default:
+            errno = EIO;
+    }
+    return false;
+}
+
+/// An open entry, file or folder, that others may go on using meanwhile.
+class Entry {
+public:
+    Entry(const std::wstring& path, DWORD access)
+        : handle(CreateFileW(path.c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+                             OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr)) {}
+    ~Entry() {
+        if (isOpen()) CloseHandle(handle);
+    }
+    Entry(const Entry&) = delete;
+    Entry& operator=(const Entry&) = delete;
+
+    bool isOpen() const { return handle != INVALID_HANDLE_VALUE; }
+
+    const HANDLE handle;
+};
+
+int openFlags(std::string_view mode) {
+    const bool updates = mode.find('+') != mode.npos;
+    int flags = _O_BINARY | _O_NOINHERIT | (updates ? _O_RDWR : mode.starts_with('r') ? _O_RDONLY : _O_WRONLY);
+    if (mode.starts_with('w')) flags |= _O_CREAT | _O_TRUNC;
+    if (mode.starts_with('a')) flags |= _O_CREAT | _O_APPEND;
+    if (mode.find('x') != mode.npos) flags |= _O_EXCL;
+    return flags;
+}
+
+}  // namespace
+
+std::filesystem::path filePath(std::string_view utf8) { return widened(utf8); }
+std::string utf8Path(const std::filesystem::path& path) { return generic(path.native()); }
+
+std::FILE* openFile(std::string_view path, std::string_view mode) {
+    const int descriptor = _wsopen(widened(path).c_str(), openFlags(mode), _SH_DENYNO, _S_IREAD | _S_IWRITE);
+    if (descriptor < 0) return nullptr;
+    std::string streamMode(1, mode.front());
+    if (mode.find('+') != mode.npos) streamMode += '+';
+    std::FILE* file = _fdopen(descriptor, (streamMode + 'b').c_str());
+    if (!file) _close(descriptor);
+    return file;
+}
+
+bool seekFile(std::FILE* file, int64_t offset, int origin) { return _fseeki64(file, offset, origin) == 0; }
+int64_t fileOffset(std::FILE* file) { return _ftelli64(file); }
+
+bool replaceFile(std::string_view from, std::string_view to) {
+    const std::wstring source = widened(from);
+    {
+        const Entry content(source, GENERIC_WRITE);
+        if (!content.isOpen() || !FlushFileBuffers(content.handle)) return failed();
+    }
+    return MoveFileExW(source.c_str(), widened(to).c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH) ||
+           failed();
+}
+
+FileStatus fileStatus(std::string_view path) {
+    const Entry entry(widened(path), FILE_READ_ATTRIBUTES);
+    BY_HANDLE_FILE_INFORMATION found;
+    if (!entry.isOpen() || !GetFileInformationByHandle(entry.handle, &found)) {
+        failed();
+        return {};
+    }
+    return {
+        .kind = found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? FileKind::Folder : FileKind::Regular,
+        .size = static_cast<int64_t>(uint64_t{found.nFileSizeHigh} << 32 | found.nFileSizeLow),
+        .accessed = secondsFrom(found.ftLastAccessTime),
+        .modified = secondsFrom(found.ftLastWriteTime),
+        .created = secondsFrom(found.ftCreationTime),
+    };
+}
+
+bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
+    const Entry entry(widened(path), FILE_WRITE_ATTRIBUTES);
+    const FILETIME access = timeFrom(accessed), change = timeFrom(modified);
+    return (entry.isOpen() && SetFileTime(entry.handle, nullptr, &access, &change)) || failed();
+}
+
+bool isHidden(std::string_view path) {
+    const DWORD attributes = GetFileAttributesW(widened(path).c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_HIDDEN;
+}
+
+bool hideFile(std::string_view path) {
+    const std::wstring name = widened(path);
+    const DWORD attributes = GetFileAttributesW(name.c_str());
+    return (attributes != INVALID_FILE_ATTRIBUTES &&
+            SetFileAttributesW(name.c_str(), attributes | FILE_ATTRIBUTE_HIDDEN)) ||
+           failed();
+}
+
+}  // namespace platform

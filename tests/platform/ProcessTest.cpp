@@ -1,0 +1,31 @@
+#include "platform/process.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/files.h"
+#include "platform/wait_on_word.h"
+
+TEST(Process, KnowsItsFilesAndThreads) {
+    EXPECT_EQ(platform::fileStatus(platform::executablePath()).kind, platform::FileKind::Regular);
+    EXPECT_EQ(platform::libraryPath(), platform::executablePath());  // the engine is linked into the tests
+
+    uint32_t other = 0;
+    std::thread([&] { other = platform::threadNumber(); }).join();
+    EXPECT_EQ(platform::threadNumber(), platform::threadNumber());
+    EXPECT_NE(platform::threadNumber(), other);
+    EXPECT_FALSE(platform::otherThreadsAreGone());
+}
+
+TEST(WaitOnWord, EndsWhenTheWordChangesOrTimeIsUp) {
+    std::atomic<uint32_t> word = 1;
+    platform::waitOnWord(word, 1, 10);  // nobody wakes us
+
+    std::thread waiter([&] {
+        while (word == 1) platform::waitOnWord(word, 1, 60'000);
+    });
+    word = 2;
+    platform::wakeAllOnWord(word);
+    waiter.join();
+}
