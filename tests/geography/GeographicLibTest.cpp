@@ -2,11 +2,14 @@
 #include <gtest/gtest.h>
 
 #include <GeographicLib/Geodesic.hpp>
+#include <GeographicLib/UTMUPS.hpp>
 #include <random>
 
 #include "geography/GeoCalculus.h"
+#include "geography/coordinates/UniversalGrids.h"
 
 using GeographicLib::Geodesic;
+using GeographicLib::UTMUPS;
 
 namespace {
 
@@ -60,4 +63,42 @@ TEST(GeographicLib, AgreesOnTheEllipsoid) {
     EXPECT_LT(worstDistance, 0.0005);
     EXPECT_LT(worstBearing, 1e-6);
     EXPECT_LT(worstDestination, 0.0005);
+}
+
+TEST(GeographicLib, AgreesOnUniversalGrids) {
+    RandomPositions positions;
+    double worstInZone = 0, worstInWideZone = 0, worstBack = 0, worstPolar = 0;
+    for (int i = 0; i < 50000; ++i) {
+        BaseGeoPoint position = positions.next();
+        position.longitude = degreesFrom(-180, position.longitude);
+        int zone;
+        bool northern;
+        GridPoint expected;
+        UTMUPS::Forward(position.latitude, position.longitude, zone, northern, expected.easting, expected.northing);
+        const auto distanceTo = [&](const GridPoint& point) {
+            return std::hypot(point.easting - expected.easting, point.northing - expected.northing);
+        };
+        if (zone == UTMUPS::UPS) {
+            worstPolar = std::max(distanceTo(geoToUPS(position).point), worstPolar);
+            const BaseGeoPoint back = polarGridToGeo(expected, !northern);
+            worstPolar = std::max(std::abs(back.latitude - position.latitude) * metresPerDegree, worstPolar);
+            continue;
+        }
+        const auto ours = geoToUTM(position, true);
+        ASSERT_TRUE(ours);
+        ASSERT_EQ(ours->zone, zone) << position.longitude << " " << position.latitude;
+        const bool wideZone = std::abs(position.longitude - (6 * zone - 183)) > 3;
+        double& worst = wideZone ? worstInWideZone : worstInZone;
+        worst = std::max(distanceTo(ours->point), worst);
+        if (wideZone) continue;
+        const BaseGeoPoint back = transverseMercatorToGeo(expected, utmGridForZone(zone, !northern), wgs84);
+        worstBack = std::max(std::abs(back.latitude - position.latitude) * metresPerDegree, worstBack);
+        worstBack = std::max(std::abs(back.longitude - position.longitude) * metresPerDegree *
+                                 std::cos(position.latitude * degreesToRadians),
+                             worstBack);
+    }
+    EXPECT_LT(worstInZone, 0.12);
+    EXPECT_LT(worstInWideZone, 1.1);  // 6 degrees from the meridian, in Norway and Svalbard
+    EXPECT_LT(worstBack, 0.25);
+    EXPECT_LT(worstPolar, 1e-6);
 }
