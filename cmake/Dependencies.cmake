@@ -30,7 +30,8 @@ add_dependency(polyclipping polyclipping/clipper.hpp polyclipping)
 add_dependency(tinyxml2 tinyxml2.h tinyxml2)
 add_dependency(curl curl/curl.h curl)
 
-# Tests and benchmarks hold our positions against it.
+# Tests and benchmarks hold our positions and triangles against these.
 if(NOT WIN32)
     add_dependency(geographiclib GeographicLib/Geodesic.hpp GeographicLib)
+    add_dependency(glu GL/glu.h GLU)
 endif()

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "core/geometry/BasePointT.h"
+
+/// Cuts the area that rings enclose into triangles: three point numbers each, counter-clockwise with y up.
+///
+/// A place belongs to the area when an odd number of rings surrounds it, whichever way round they run: a ring in
+/// another is a hole, and one in a hole is land again. Rings may repeat their first point at the end or not, touch
+/// themselves or each other, and share edges. A ring that names one place only, however often, is a corner that the
+/// caller wants inside the area. Points that are not finite are passed over.
+///
+/// Every edge of a ring is also an edge of a triangle, if need be of one without area. No point is ever added: where
+/// edges cross, one of them is bent through an end of the other.
+///
+/// Takes n log n steps. The result is empty when there is no area, or none that could be told from a tangle of edges.
+std::vector<int32_t> triangulateRings(std::span<const int32_t> ringSizes, std::span<const BasePointT<double>> points);
