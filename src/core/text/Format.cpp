@@ -1,0 +1,286 @@
+#include "core/text/Format.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+
+#include "core/containers/describeItems.h"
+#include "core/text/numberText.h"
+#include "core/values/BaseNumber.h"
+#include "core/values/UnitText.h"
+#include "core/values/conversions.h"
+
+namespace format {
+
+namespace {
+
+/// The letter that prints an argument where the format's own doesn't accept it.
+char defaultLetter(const FormatArgument& argument) {
+    if (argument.type == FormatType::Char) return 'c';
+    if (argument.type == FormatType::String) return 'S';
+    if (argument.type == FormatType::Object) return '@';
+    if (argument.type == FormatType::Pointer) return 'p';
+    if (argument.isText()) return 's';
+    return argument.isInteger() ? 'i' : 'f';
+}
+
+bool isUnsigned(FormatType type) {
+    return type <= FormatType::UnsignedLongLong && type >= FormatType::UnsignedChar &&
+           static_cast<uint8_t>(type) % 2 == 0;
+}
+
+double realValue(const FormatArgument& argument) {
+    if (argument.type == FormatType::Object) return doubleValueOfObject(argument.object);
+    if (!argument.isInteger()) return argument.real;
+    return isUnsigned(argument.type) ? static_cast<double>(static_cast<uint64_t>(argument.integer))
+                                     : static_cast<double>(argument.integer);
+}
+
+int64_t integerValue(const FormatArgument& argument) {
+    return argument.type == FormatType::Object ? longLongValueOfObject(argument.object) : argument.integer;
+}
+
+void appendPadded(InlineTextBuffer& out, std::string_view text, const Conversion& conversion, char filler = ' ') {
+    const auto width = static_cast<std::size_t>(conversion.width);
+    const std::size_t padding = width > text.size() ? width - text.size() : 0;
+    const auto pad = [&](char c) {
+        std::memset(out.reserve(padding), c, padding);
+        out.advance(padding);
+    };
+    if (padding && !conversion.isLeft && filler == ' ') pad(' ');
+    if (padding && !conversion.isLeft && filler == '0') {
+        const bool hasSign = text.starts_with('-') || text.starts_with('+') || text.starts_with(' ');
+        out.append(text.substr(0, hasSign));
+        text.remove_prefix(hasSign);
+        pad('0');
+    }
+    out.append(text);
+    if (padding && conversion.isLeft) pad(' ');
+}
+
+void appendInteger(InlineTextBuffer& out, const FormatArgument& argument, const Conversion& conversion) {
+    char spec[32] = "%", *end = spec + 1;
+    if (conversion.isLeft) *end++ = '-';
+    if (conversion.hasSign) *end++ = '+';
+    if (conversion.hasBlank) *end++ = ' ';
+    if (conversion.hasHash) *end++ = '#';
+    if (conversion.hasZeros) *end++ = '0';
+    const bool isSignedLetter = conversion.letter == 'd' || conversion.letter == 'i';
+    const char letter = isSignedLetter && isUnsigned(argument.type) ? 'u' : conversion.letter;
+    std::snprintf(end, 16, "*.*ll%c", letter);
+
+    uint64_t value = static_cast<uint64_t>(integerValue(argument));
+    if (!isSignedLetter && argument.size && argument.size < 8) value &= argument.size <= 4 ? 0xFFFFFFFFu : ~0ull;
+    char text[160];
+    const int length =
+        std::snprintf(text, sizeof text, spec, conversion.width, conversion.precision, static_cast<long long>(value));
+    out.append({text, static_cast<std::size_t>(length)});
+}
+
+void appendReal(InlineTextBuffer& out, double value, const Conversion& conversion) {
+    char text[512];
+    const auto form = conversion.letter == 'f' ? std::chars_format::fixed : std::chars_format::general;
+    const int precision = conversion.precision < 0 ? 6 : conversion.precision;
+    char* start = text + 1;
+    const auto result = std::to_chars(start, text + sizeof text, value, form, precision);
+    if (!std::signbit(value) && (conversion.hasSign || conversion.hasBlank)) *--start = conversion.hasSign ? '+' : ' ';
+    const bool hasZeros = conversion.hasZeros && !conversion.isLeft && std::isfinite(value);
+    appendPadded(out, {start, static_cast<std::size_t>(result.ptr - start)}, conversion, hasZeros ? '0' : ' ');
+}
+
+/// Any argument as plain text; null strings are "(null)".
+void appendText(InlineTextBuffer& out, const FormatArgument& argument) {
+    constexpr std::string_view null = "(null)";
+    switch (argument.type) {
+        case FormatType::Bool:
+            return out.append(argument.integer ? "true" : "false");
+        case FormatType::Char:
+            return out.appendByte(static_cast<char>(argument.integer));
+        case FormatType::Float:
+            return out.append(numberText::fromDouble(argument.real, 7));
+        case FormatType::Double:
+        case FormatType::LongDouble:
+            return out.append(numberText::fromDouble(argument.real));
+        case FormatType::CString:
+        case FormatType::Literal:
+            return out.append(argument.text.data() ? argument.text : null);
+        case FormatType::UTF16:
+            return argument.utf16 ? out.appendString(BaseString::stringWithUTF16(argument.utf16)) : out.append(null);
+        case FormatType::String:
+            return argument.object ? out.appendString(static_cast<BaseString*>(argument.object)) : out.append(null);
+        case FormatType::Object:
+            if (BaseString* string = castToBaseString(argument.object)) return out.appendString(string);
+            return describe::append(out, argument.object, describe::JSON | describe::Compact);
+        case FormatType::Pointer:
+            return out.append(numberText::fromPointer(argument.pointer));
+        default:
+            if (argument.hasUnit())
+                return out.appendString(formatDoubleWithUnits(nullptr, argument.real, argument.unitKind()));
+            return appendInteger(out, argument, {.letter = 'd'});
+    }
+}
+
+void appendPathComponent(InlineTextBuffer& out, const FormatArgument& argument) {
+    if (!argument.isText()) return;
+    InlineTextBuffer component;
+    const bool isNull = argument.type == FormatType::UTF16    ? !argument.utf16
+                        : argument.type == FormatType::String ? !argument.object
+                                                              : !argument.text.data();
+    if (!isNull) appendText(component, argument);
+    std::string_view text = component.view();
+    if (!out.isEmpty()) {
+        const bool endsWithSlash = out.view().ends_with('/'), startsWithSlash = text.starts_with('/');
+        if (endsWithSlash && startsWithSlash) text.remove_prefix(1);
+        if (!endsWithSlash && !startsWithSlash) out.appendByte('/');
+    }
+    out.append(text);
+}
+
+void appendQuoted(InlineTextBuffer& out, const FormatArgument& argument, bool hasSingleQuotes) {
+    if (!argument.isText()) return;
+    InlineTextBuffer content;
+    const bool isObject = argument.type == FormatType::String;
+    const bool isNull = isObject                             ? !argument.object
+                        : argument.type == FormatType::UTF16 ? !argument.utf16
+                                                             : !argument.text.data();
+    if (!isNull) appendText(content, argument);
+    const char quote = hasSingleQuotes ? '\'' : '"';
+    out.appendByte(quote);
+    for (const char c : content.view()) {
+        if (hasSingleQuotes)
+            out.append(c == quote ? "''" : std::string_view(&c, 1));
+        else if (c == 0)
+            out.append("\\000");
+        else if (c == '\t')
+            out.append("\\t");
+        else if (c == '\n')
+            out.append("\\n");
+        else if (c == '\r')
+            out.append("\\r");
+        else if (c == quote)
+            out.append("\\\"");
+        else
+            out.appendByte(c);
+    }
+    out.appendByte(quote);
+}
+
+/// "1.5k" for 1500 and "2m" for 0.002.
+void appendWithPrefix(InlineTextBuffer& out, const FormatArgument& argument, const Conversion& conversion) {
+    static constexpr std::string_view large[] = {"k", "M", "G", "T", "P", "E", "Z", "Y"};
+    static constexpr std::string_view small[] = {"m", "μ", "n", "p", "f", "a", "z", "y"};
+    const int precision = std::max(conversion.precision, 0);
+    const double limit = std::pow(10.0, std::max(conversion.width, 3));
+    const double halfStep = 0.5 * std::pow(10.0, -precision);
+
+    double value = realValue(argument);
+    std::string_view prefix;
+    for (std::size_t i = 0; i < std::size(large) && std::abs(value) >= limit - halfStep; ++i) {
+        prefix = large[i];
+        value *= 0.001;
+    }
+    for (std::size_t i = 0; i < std::size(small) && value != 0 && std::abs(value) < 1 - halfStep; ++i) {
+        prefix = small[i];
+        value *= 1000;
+    }
+    const bool isWhole = prefix.empty() && value == std::floor(value);
+    appendReal(out, value, {.letter = 'f', .precision = isWhole ? 0 : precision});
+    if (conversion.hasBlank) out.appendByte(' ');
+    out.append(prefix);
+    BaseNumber* number = argument.type == FormatType::Object ? castToBaseNumber(argument.object) : nullptr;
+    const uint8_t kind = number && number->value().isFloating() ? number->value().typeId : argument.unitKind();
+    if (kind) out.append(unitSymbol(kind));
+}
+
+void appendArgument(InlineTextBuffer& out, const FormatArgument& argument, const Conversion& conversion) {
+    switch (conversion.letter) {
+        case '@':
+            if (argument.type == FormatType::Pointer ? !argument.pointer : !argument.object)
+                return out.append("(null)");
+            return describe::append(out, argument.object, static_cast<uint32_t>(conversion.number));
+        case 'P':
+            return appendPathComponent(out, argument);
+        case 'q':
+            return appendQuoted(out, argument, conversion.hasHash);
+        case 'c':
+            return out.appendByte(static_cast<char>(argument.integer));
+        case 'k':
+            return appendWithPrefix(out, argument, conversion);
+        case 'f':
+        case 'g':
+            return appendReal(out, realValue(argument), conversion);
+        case 'p': {
+            const void* pointer = argument.text.data() ? argument.text.data() : argument.pointer;
+            return appendPadded(out, numberText::fromPointer(pointer), conversion);
+        }
+        case 's':
+        case 'S': {
+            if (conversion.width == 0 && conversion.precision < 0) return appendText(out, argument);
+            InlineTextBuffer text;
+            appendText(text, argument);
+            const auto longest =
+                conversion.precision < 0 ? std::string_view::npos : static_cast<std::size_t>(conversion.precision);
+            return appendPadded(out, text.view().substr(0, longest), conversion);
+        }
+        default:
+            return appendInteger(out, argument, conversion);
+    }
+}
+
+}  // namespace
+
+void append(InlineTextBuffer& text, std::string_view format, std::span<const FormatArgument> arguments) {
+    auto next = arguments.begin();
+    const auto star = [&](bool isAsked, int otherwise) {
+        const bool isGiven = isAsked && next != arguments.end() && next->type == FormatType::Int;
+        return isGiven ? static_cast<int>((next++)->integer) : otherwise;
+    };
+    for (std::size_t position = 0; position < format.size();) {
+        const std::size_t percent = std::min(format.find('%', position), format.size());
+        text.append(format.substr(position, percent - position));
+        if (percent == format.size()) break;
+        position = percent + 1;
+        Conversion conversion = parseConversion(format, position);
+        if (conversion.letter == 0) break;
+        if (conversion.letter == '%') {
+            text.appendByte('%');
+            continue;
+        }
+        conversion.width = star(conversion.starWidth, conversion.width);
+        if (conversion.width < 0) {
+            conversion.isLeft = true;
+            conversion.width = conversion.width > -1000 ? -conversion.width : 0;
+        }
+        conversion.precision = star(conversion.starPrecision, conversion.precision);
+        if (next == arguments.end()) return text.appendByte('%');
+
+        const FormatArgument& argument = *next++;
+        if (conversion.letter == 'U' && argument.hasUnit()) {
+            const bool hasUnitText = next != arguments.end() && next->isText() && next->type != FormatType::UTF16;
+            InlineTextBuffer unitText;
+            if (hasUnitText) appendText(unitText, *next++);
+            text.appendString(
+                formatDoubleWithUnits(hasUnitText ? unitText.toString() : nullptr, argument.real, argument.unitKind()));
+            continue;
+        }
+        if (conversion.letter == 'U' || !accepts(conversion.letter, argument.type))
+            conversion.letter = defaultLetter(argument);
+        appendArgument(text, argument, conversion);
+    }
+    for (; next != arguments.end(); ++next) appendArgument(text, *next, {.letter = defaultLetter(*next)});
+}
+
+BaseString* signature(std::string_view format) {
+    InlineTextBuffer letters;
+    for (std::size_t i = 0; i < format.size();) {
+        if (format[i++] != '%') continue;
+        const Conversion conversion = parseConversion(format, i);
+        if (conversion.letter == 0 || conversion.letter == '%') continue;
+        if (conversion.starWidth) letters.appendByte('*');
+        if (conversion.starPrecision) letters.appendByte('*');
+        letters.appendByte(conversion.letter);
+    }
+    return letters.toString();
+}
+
+}  // namespace format

@@ -1,0 +1,51 @@
+#include "core/values/conversions.h"
+
+#include "core/text/characters.h"
+#include "core/text/numberText.h"
+#include "core/values/BaseNumber.h"
+
+namespace {
+
+constexpr std::string_view falseText = "false";
+
+bool saysFalse(std::string_view text) {
+    return std::equal(text.begin(), text.end(), falseText.begin(), falseText.end(),
+                      [](char a, char b) { return characters::lower(a) == b; });
+}
+
+}  // namespace
+
+bool boolValueOfObject(BaseObject* object) {
+    if (BaseNumber* number = castToBaseNumber(object)) return number->boolValue();
+    if (BaseString* string = castToBaseString(object)) return !saysFalse(string->view());
+    return object != nullptr;
+}
+
+int32_t intValueOfObject(BaseObject* object, int32_t fallback) {
+    if (BaseNumber* number = castToBaseNumber(object)) return number->intValue();
+    return static_cast<int32_t>(longLongValueOfObject(object, fallback));
+}
+
+int64_t longLongValueOfObject(BaseObject* object, int64_t fallback) {
+    if (BaseNumber* number = castToBaseNumber(object)) return number->longLongValue();
+    BaseString* string = castToBaseString(object);
+    const auto scanned = string ? numberText::scanInteger(string->view()) : std::nullopt;
+    return scanned ? scanned->value : fallback;
+}
+
+double doubleValueOfObject(BaseObject* object, double fallback, uint8_t) {
+    if (BaseNumber* number = castToBaseNumber(object)) return number->doubleValue();
+    BaseString* string = castToBaseString(object);
+    const auto scanned = string ? numberText::scanDouble(string->view()) : std::nullopt;
+    return scanned ? scanned->value : fallback;
+}
+
+BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback) {
+    if (BaseString* string = castToBaseString(object)) return BaseObject::retainAutorelease(string);
+    BaseNumber* number = castToBaseNumber(object);
+    return number ? str(number->text()) : fallback;
+}
+
+BaseObject* boxedBool(bool value) { return BaseNumber::numberWithBool(value); }
+BaseObject* boxedInteger(int64_t value) { return BaseNumber::numberWithInteger(value); }
+BaseObject* boxedDouble(double value) { return BaseNumber::numberWithDouble(value); }

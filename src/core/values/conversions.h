@@ -1,0 +1,32 @@
+#pragma once
+
+#include <concepts>
+#include <string_view>
+
+#include "core/text/BaseString.h"
+
+// Lenient readings of any object, as settings and remote calls need them. Null, and what can't be read, gives the
+// fallback.
+
+/// Numbers by their value, strings unless they say "false", every other object true; null is false.
+bool boolValueOfObject(BaseObject* object);
+/// A string by its leading number.
+int32_t intValueOfObject(BaseObject* object, int32_t fallback = 0);
+int64_t longLongValueOfObject(BaseObject* object, int64_t fallback = 0);
+/// In the base unit; a string that names a unit of another kind than `unitKind` gives the fallback.
+double doubleValueOfObject(BaseObject* object, double fallback = 0, uint8_t unitKind = 0);
+BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback = nullptr);
+
+BaseObject* boxedBool(bool value);
+BaseObject* boxedInteger(int64_t value);
+BaseObject* boxedDouble(double value);
+
+/// Any plain value as the object that a container holds for it.
+template <class V>
+BaseObject* boxed(const V& value) {
+    if constexpr (std::is_same_v<V, bool>) return boxedBool(value);
+    else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>) return boxedInteger(static_cast<int64_t>(value));
+    else if constexpr (std::is_floating_point_v<V>) return boxedDouble(value);
+    else if constexpr (std::is_convertible_v<const V&, BaseObject*>) return value;
+    else return str(std::string_view(value));
+}
