@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "core/containers/describeItems.h"
 #include "core/geometry/BaseGeoPoint.h"

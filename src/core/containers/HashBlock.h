@@ -6,7 +6,7 @@
 /// key of a slot, null for an empty one. Capacities are powers of two, and at most half of the slots are used.
 namespace hashBlock {
 
-inline uint32_t nextPowerOfTwo(uint32_t n) {
+constexpr uint32_t nextPowerOfTwo(uint32_t n) {
     uint32_t power = 1;
     while (power < n && power < 0x80000000u) power *= 2;
     return power;
@@ -30,7 +30,8 @@ Slot takeOut(SlotBlock<Slot>* block, Slot* slot) {
     const Slot removed = std::exchange(*slot, Slot());
     --block->count;
     const uint32_t mask = block->capacity - 1;
-    for (auto i = static_cast<uint32_t>(slot - block->slots() + 1) & mask; keyOf(block->slots()[i]); i = (i + 1) & mask) {
+    for (auto i = static_cast<uint32_t>(slot - block->slots() + 1) & mask; keyOf(block->slots()[i]);
+         i = (i + 1) & mask) {
         const Slot moved = std::exchange(block->slots()[i], Slot());
         *find(block, keyOf(moved)) = moved;
     }

@@ -21,7 +21,7 @@ void* BaseObject::allocateInPool(std::size_t size, AutoreleaseLevel level) {
     return memory;
 }
 
-void BaseObject::operator delete(void* memory) {
+void BaseObject::freeObject(void* memory) {
     BaseAutoreleaseInstance::removeFromAllPools(memory);
     std::free(memory);
 }

@@ -91,7 +91,9 @@ public:
     void* operator new(std::size_t size, AutoreleaseLevel level, std::size_t extraBytes) {
         return allocateInPool(size + extraBytes, level);
     }
-    void operator delete(void* memory);
+    constexpr void operator delete(void* memory) {
+        if (!std::is_constant_evaluated()) freeObject(memory);
+    }
     void operator delete(void* memory, AutoreleaseLevel) { operator delete(memory); }
     void operator delete(void* memory, AutoreleaseLevel, std::size_t) { operator delete(memory); }
 
@@ -128,6 +130,7 @@ private:
         throw std::bad_alloc();
     }
     static void* allocateInPool(std::size_t size, AutoreleaseLevel level);
+    static void freeObject(void* memory);
 
     void retainReference() {
         if (!isUncounted()) references_.fetch_add(1, std::memory_order_relaxed);

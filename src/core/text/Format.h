@@ -38,7 +38,7 @@ enum class FormatType : uint8_t {
 
 /// One argument of a formatted text.
 struct FormatArgument {
-    FormatType type;
+    FormatType type = FormatType::Pointer;
     uint8_t size = 0;  ///< of an integer, in bytes
     union {
         int64_t integer = 0;
@@ -103,7 +103,8 @@ constexpr FormatType typeOf() {
 
 template <class T>
 FormatArgument argument(const T& value) {
-    FormatArgument result{typeOf<std::decay_t<T>>()};
+    FormatArgument result;
+    result.type = typeOf<std::decay_t<T>>();
     if constexpr (std::is_enum_v<T> || std::is_integral_v<T>) {
         result.integer = static_cast<int64_t>(value);
         result.size = sizeof(T);

@@ -1,7 +1,9 @@
 #include "core/text/numberText.h"
 
 #include <charconv>
+#include <clocale>
 #include <cmath>
+#include <cstdio>
 #include <limits>
 
 #include "core/text/characters.h"
@@ -35,6 +37,17 @@ std::string fromDouble(double value, int digits) {
     char text[48];
     const auto result = std::to_chars(text, text + sizeof text, value, std::chars_format::general, digits);
     return {text, result.ptr};
+}
+
+std::string printed(std::string_view conversion, double value) {
+    char text[512];
+    const int length = std::snprintf(text, sizeof text, std::string(conversion).c_str(), value);
+    std::string result(text, static_cast<std::size_t>(length));
+    // The host may have set a locale with another decimal sign, which is the only one that can stand here.
+    const std::string_view sign = std::localeconv()->decimal_point;
+    if (const std::size_t found = result.find(sign); sign != "." && found != std::string::npos)
+        result.replace(found, sign.size(), ".");
+    return result;
 }
 
 std::string fromPointer(const void* pointer) {

@@ -11,12 +11,15 @@ namespace numberText {
 /// The shortest text with up to that many significant digits, as "%.15g" prints it.
 std::string fromDouble(double value, int digits = 15);
 
+/// As printf does for one floating conversion such as "%-8.2f", which must be a valid one.
+std::string printed(std::string_view conversion, double value);
+
 /// The one form of addresses, "0x7f001c": references in remote calls are read back from it.
 std::string fromPointer(const void* pointer);
 
 struct ScannedInteger {
-    int64_t value;      ///< beyond 64 bits: the nearest that fits
-    std::size_t length; ///< of the text that was read, leading blanks included
+    int64_t value;       ///< beyond 64 bits: the nearest that fits
+    std::size_t length;  ///< of the text that was read, leading blanks included
 };
 struct ScannedDouble {
     double value;  ///< beyond the range: infinity or zero

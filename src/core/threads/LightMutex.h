@@ -32,8 +32,6 @@ private:
     bool tryWriting();
     void waitForReading();
     void waitForWriting();
-    template <class Attempt>
-    void wait(const char* side, double limit, Attempt attempt);
 
     std::atomic<int32_t> word_{0};
 };

@@ -55,4 +55,6 @@ constexpr std::span<const Unit> units[] = {
 
 }  // namespace
 
-std::span<const Unit> unitsOfKind(uint8_t kind) { return units[kind < std::size(units) ? kind : unitKind::Other]; }
+std::span<const Unit> unitsOfKind(uint8_t kind) {
+    return units[kind < std::size(units) ? kind : uint8_t{unitKind::Other}];
+}

@@ -3,6 +3,7 @@
 #include "core/text/characters.h"
 #include "core/text/numberText.h"
 #include "core/values/BaseNumber.h"
+#include "core/values/UnitText.h"
 
 namespace {
 
@@ -33,11 +34,13 @@ int64_t longLongValueOfObject(BaseObject* object, int64_t fallback) {
     return scanned ? scanned->value : fallback;
 }
 
-double doubleValueOfObject(BaseObject* object, double fallback, uint8_t) {
+double doubleValueOfObject(BaseObject* object, double fallback, uint8_t unitKind) {
     if (BaseNumber* number = castToBaseNumber(object)) return number->doubleValue();
     BaseString* string = castToBaseString(object);
-    const auto scanned = string ? numberText::scanDouble(string->view()) : std::nullopt;
-    return scanned ? scanned->value : fallback;
+    double value;
+    uint8_t namedKind;
+    if (!string || !parseDoubleWithUnit(string->view(), value, namedKind)) return fallback;
+    return unitKind && namedKind && namedKind != unitKind ? fallback : value;
 }
 
 BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback) {

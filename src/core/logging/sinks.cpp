@@ -1,0 +1,39 @@
+#include "core/logging/sinks.h"
+
+#include "platform/clock.h"
+#include "platform/debugger_output.h"
+#include "platform/files.h"
+
+void DebugManagerStdout::writeLine(LogLevel, BaseMutableString* line) {
+    std::fwrite(line->utf8(), 1, line->length(), stdout);
+}
+
+void DebugManagerWindows::writeLine(LogLevel, BaseMutableString* line) { platform::debuggerOutput(line->view()); }
+
+DebugManager* DebugManagerFile::create(std::string_view path, bool append, double flushInterval) {
+    std::FILE* file = platform::openFile(path, append ? "a" : "w");
+    return file ? open<DebugManagerFile>(file, path, flushInterval) : nullptr;
+}
+
+DebugManagerFile::DebugManagerFile(std::FILE* openedFile, std::string_view path, double flushInterval)
+    : file_(openedFile), path_(path), flushInterval_(flushInterval), lastFlushTime_(platform::monotonicSeconds()) {}
+
+DebugManagerFile::~DebugManagerFile() { std::fclose(file_); }
+
+void DebugManagerFile::writeLine(LogLevel, BaseMutableString* line) {
+    std::lock_guard lock(mutex_);
+    std::fwrite(line->utf8(), 1, line->length(), file_);
+    const double now = platform::monotonicSeconds();
+    if (now - lastFlushTime_ <= flushInterval_) return;
+    lastFlushTime_ = now;
+    flush();
+}
+
+void DebugManagerFile::flush() {
+    std::fflush(file_);
+    if (platform::fileStatus(path_).kind != platform::FileKind::Missing) return;
+    if (std::FILE* anew = platform::openFile(path_, "a")) {
+        std::fclose(file_);
+        file_ = anew;
+    }
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "core/objects/BaseObject.h"
+
+/// The references that texts for remote peers carry. Each keeps its object alive until the peer gives it back, and a
+/// peer can give back no more than it was given.
+namespace HandedOutReferences {
+
+void add(BaseObject* object);
+/// The object at an address that a peer names, kept alive by the current pool; null for an address never handed out.
+BaseObject* objectAt(const void* address);
+/// False when the peer holds no reference to the object.
+bool giveBack(BaseObject* object);
+
+}  // namespace HandedOutReferences
