@@ -1,0 +1,134 @@
+#include "core/notifications/NotificationCenter.h"
+
+#include <exception>
+
+#include "core/logging/log.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "core/threads/BaseEventLoop.h"
+#include "core/threads/BaseTimer.h"
+#include "core/values/BaseNumber.h"
+
+NotificationCenter* NotificationCenter::sharedInstance() { return ::sharedInstance<NotificationCenter>(); }
+
+NotificationCenter::NotificationCenter() { startThread(); }
+
+// Subscribing
+
+void NotificationCenter::subscribeLambda(BaseObject* subscriber, BaseString* name, Handler handler,
+                                         NotificationThread where, BaseDictionary* initialData) {
+    BaseAutoreleaseInstance pool;
+    auto* subscription = make<NotificationSubscription>(subscriber, std::move(handler), where);
+    if (initialData) {
+        BaseObject* sender = initialData->objectForKey("_sender"_S);
+        deliver(where,
+                make<NotificationMessage>(name, initialData, BaseObject::weakReference(sender ? sender : subscriber),
+                                          subscription, NotifySync));
+    }
+    add(subscription, subscriber, name);
+}
+
+void NotificationCenter::subscribeLambdaToNames(BaseObject* subscriber, std::initializer_list<BaseString*> names,
+                                                Handler handler, NotificationThread where) {
+    BaseAutoreleaseInstance pool;
+    auto* subscription = make<NotificationSubscription>(subscriber, std::move(handler), where);
+    for (auto* name : names) add(subscription, subscriber, name);
+}
+
+void NotificationCenter::add(NotificationSubscription* subscription, BaseObject* subscriber, BaseString* name) {
+    if (!name) return;
+    sharedInstance()->subscriptions_->arrayForKeyCreating(name)->addObject(subscription);
+    if (subscriber) BaseObject::subscriptions(subscriber)->addObject(name);
+}
+
+void NotificationCenter::unsubscribe(BaseObject* subscriber, BaseString* name) {
+    if (!subscriber || !name) return;
+    BaseAutoreleaseInstance pool;
+    unsubscribeReference(BaseObject::weakReference(subscriber), name);
+    BaseObject::subscriptions(subscriber)->removeObject(name);
+}
+
+void NotificationCenter::unsubscribeReference(WeakRefObject* subscriber, BaseString* name) {
+    sharedInstance()->subscriptions_->arrayForKey(name)->removeObjectsPassingTest([=](BaseObject* subscription) {
+        return static_cast<NotificationSubscription*>(subscription)->subscriber == subscriber;
+    });
+}
+
+// Posting
+
+void NotificationCenter::notify(BaseString* name, BaseDictionary* data, BaseObject* sender, Completion completion,
+                                NotificationThread mode) {
+    BaseAutoreleaseInstance pool;
+    const auto post = completion ? std::make_shared<PostCompletion>(std::move(completion)) : nullptr;
+    auto* subscriptions =
+        static_cast<BaseTypedArray<NotificationSubscription>*>(sharedInstance()->subscriptions_->arrayForKey(name));
+    if (subscriptions->count() == 0) {
+        const bool isMethod = name && name->view().find("::") != std::string_view::npos;
+        if (isMethod) logError("No object responded to method '%s'", name);
+        return;
+    }
+
+    WeakRefObject* senderReference = BaseObject::weakReference(sender);
+    std::exception_ptr thrown;
+    for (auto* subscription : *subscriptions) {
+        BaseAutoreleaseInstance turn;
+        if (post) ++post->messageCount;
+        try {
+            deliver(subscription->mode,
+                    make<NotificationMessage>(name, data, senderReference, subscription, mode, post));
+        } catch (const ThreadCancelException&) {
+            throw;
+        } catch (...) {
+            if (!thrown) thrown = std::current_exception();
+        }
+    }
+    if (thrown) std::rethrow_exception(thrown);
+}
+
+void NotificationCenter::notifyOnMainThread(BaseString* name, BaseDictionary* data, BaseObject* sender,
+                                            Completion completion) {
+    notify(name, data, sender, std::move(completion), NotifyMainThread);
+}
+
+BaseNumber* NotificationCenter::notifyAfterDelay(BaseString* name, BaseDictionary* data, BaseObject* sender,
+                                                 double seconds) {
+    static std::mutex reserving;
+    std::lock_guard lock(reserving);
+    BaseDictionary* waiting = BaseObject::timers(sharedInstance());
+    for (int id = 0; id < 256; ++id) {
+        auto* number = BaseNumber::numberWithInteger(id);
+        if (waiting->containsKey(number)) continue;
+        const auto post = [name = Retained(name), data = Retained(data), sender = Retained(sender)] {
+            notifyOnMainThread(name, data, sender);
+        };
+        BaseTimer::startTimer(seconds, sharedInstance(), post, static_cast<uint8_t>(id), BaseTimer::OneShot);
+        return number;
+    }
+    logError("Can't post '%s' later: 256 notifications are waiting", name);
+    return nullptr;
+}
+
+void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* message) {
+    const auto execute = [message = Retained(message)] { message->executeNotification(); };
+    if (mode == NotifyDefault) mode = message->mode();
+    switch (mode) {
+        case NotifyDefault:
+        case NotifySync:
+            return execute();
+        case NotifyCenterThread:
+            return sharedInstance()->runOnThread(execute);
+        case NotifySubscriberThread: {
+            WeakRefObject* subscriber = message->subscription()->subscriber;
+            BaseThread* thread = subscriber ? BaseObject::parentThread(subscriber->getObject()) : nullptr;
+            if (thread) thread->runOnThread(execute);
+            return;
+        }
+        case NotifyMainThread:
+        case NotifyMainThreadNextFrame:
+            return BaseEventLoop::sharedInstance()->postNotification(message, mode);
+        case NotifyNewThread:
+            return runAsync(execute);
+        case NotifyRenderingThread:
+            return BaseThread::getRenderingThread()->runOnThread(execute);
+    }
+}

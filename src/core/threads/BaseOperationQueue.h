@@ -1,0 +1,46 @@
+#pragma once
+
+#include <deque>
+
+#include "core/containers/BaseArray.h"
+#include "core/threads/BaseOperation.h"
+#include "core/threads/BaseThread.h"
+
+/// Runs operations one at a time, in order, on a thread of its own.
+///
+/// Tells on the main thread when work comes ("kQueueOperationsStarted") and when all is done
+/// ("kQueueAllOperationCompleted"), with its name as "queue_name". Once nobody holds the queue, what still waits is
+/// cancelled; releasing it waits for nothing. Who needs the running operation gone calls `stopThread` first.
+class BaseOperationQueue final : public Object<"BaseOperationQueue">, public BaseThread {
+public:
+    /// Without a thread, `runPendingOperations` does the work.
+    explicit BaseOperationQueue(bool startNow = true);
+    ~BaseOperationQueue() override;
+
+    /// A cancelled operation is not added.
+    void addOperation(BaseOperation* operation, bool atFront = false);
+    void addFunction(Call function);
+    void cancelAllOperations();
+    /// The one that runs comes first.
+    BaseTypedArray<BaseOperation>* operationsWithTag(BaseObject* tag);
+    /// Until the last operation has begun, not ended.
+    void waitUntilEmpty();
+    /// On this very thread.
+    void runPendingOperations();
+
+    void setName(BaseString* name);
+    /// Is posted after each "kQueueAllOperationCompleted".
+    void setCompletionNotificationName(BaseString* name);
+
+private:
+    void threadMethod() override;
+    Retained<BaseOperation> takeNextOperation();  ///< which becomes the current one
+    void finishCurrentOperation();
+    void notify(BaseString* notification);
+
+    // All under the thread's lock.
+    std::deque<Retained<BaseOperation>> pending_;
+    Retained<BaseOperation> current_;
+    Retained<BaseString> name_;
+    Retained<BaseString> completionNotificationName_;
+};
