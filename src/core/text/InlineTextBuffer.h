@@ -16,6 +16,7 @@ public:
     InlineTextBuffer& operator=(const InlineTextBuffer&) = delete;
 
     void append(std::string_view text) {
+        if (text.empty()) return;
         std::memcpy(reserve(text.size()), text.data(), text.size());
         end_ += text.size();
     }
