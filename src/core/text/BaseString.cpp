@@ -9,6 +9,7 @@
 #include "core/text/Utf8.h"
 #include "core/text/numberText.h"
 #include "core/threads/LightMutex.h"
+#include "core/values/BaseBuffer.h"
 
 namespace {
 
@@ -55,6 +56,12 @@ BaseString* BaseString::stringWithBytes(const char* bytes, int64_t n) {
     const std::size_t length = n < 0 ? countedLength(n, std::strlen(bytes)) : static_cast<std::size_t>(n);
     if (length == 0) return ""_S;
     return stringOfLength(length, [&](char* target) { std::memcpy(target, bytes, length); });
+}
+
+BaseString* BaseString::stringWithBuffer(BaseBuffer* buffer) { return buffer ? str(buffer->view()) : nullptr; }
+
+BaseString* BaseString::stringWithBufferPrefix(BaseBuffer* buffer, int64_t n) {
+    return buffer ? str(buffer->view().substr(0, countedLength(n, buffer->length()))) : nullptr;
 }
 
 BaseString* BaseString::stringWithLongLong(int64_t value) { return str(std::to_string(value)); }
