@@ -3,7 +3,7 @@
 #include "core/logging/plainFunctionName.h"
 #include "core/text/Format.h"
 #include "core/text/characters.h"
-#include "core/text/lastTwoComponents.h"
+#include "core/text/paths.h"
 #include "platform/stack_trace.h"
 
 namespace {
@@ -32,8 +32,8 @@ BaseString* BaseException::getDescription() const {
     std::string file(place->stringForKey("file"_S, "?"_S)->view());
     std::replace(file.begin(), file.end(), '\\', '/');
     return formatted("%s thrown at %s:%d in %s: %@", place->stringForKey("class"_S, "BaseException"_S),
-                     lastTwoComponents(file), place->intForKey("line"_S), place->stringForKey("function"_S, "?"_S),
-                     info.get());
+                     paths::lastTwoComponents(file), place->intForKey("line"_S),
+                     place->stringForKey("function"_S, "?"_S), info.get());
 }
 
 BaseString* BaseException::getStackTrace() const {

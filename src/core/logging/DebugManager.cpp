@@ -7,7 +7,7 @@
 #include "core/logging/plainFunctionName.h"
 #include "core/logging/sinks.h"
 #include "core/text/characters.h"
-#include "core/text/lastTwoComponents.h"
+#include "core/text/paths.h"
 #include "core/values/BaseDate.h"
 #include "platform/clock.h"
 #include "platform/process.h"
@@ -183,8 +183,6 @@ bool DebugManager::admits(const DebugsFilterArg& message) {
 
 namespace {
 
-std::string_view lastComponent(std::string_view path) { return path.substr(path.rfind('/') + 1); }
-
 /// The method's name alone: what follows the class, up to the first character that no name has.
 std::string_view methodName(std::string_view function) {
     const std::size_t colons = function.find("::");
@@ -213,7 +211,7 @@ void appendTime(BaseMutableString* line, std::string_view codes) {
 void DebugManager::appendCode(BaseMutableString* line, char code, const DebugsFilterArg& message) {
     std::string path(message.file);
     std::replace(path.begin(), path.end(), '\\', '/');
-    const std::string_view file = lastComponent(path);
+    const std::string_view file = paths::lastComponent(path);
     const std::size_t dot = file.rfind('.');
     const auto level = static_cast<std::size_t>(message.level);
     const auto milliseconds = [] { return static_cast<uint64_t>(platform::monotonicSeconds() * 1000); };
@@ -227,7 +225,7 @@ void DebugManager::appendCode(BaseMutableString* line, char code, const DebugsFi
         case 'P':
             return line->append(message.file);
         case 'p':
-            return line->append(lastTwoComponents(path));
+            return line->append(paths::lastTwoComponents(path));
         case 'n':
             return line->append(dot == 0 ? file : file.substr(0, dot));
         case 'e':

@@ -37,6 +37,7 @@ void BaseMutableString::appendBytes(const char* bytes, int64_t n) {
 }
 
 void BaseMutableString::append(std::string_view text) {
+    if (text.empty()) return;  // an empty view may point nowhere
     const std::size_t start = length_;
     const bool isOwn = text.data() >= bytes_ && text.data() <= bytes_ + length_;
     const std::size_t offset = isOwn ? static_cast<std::size_t>(text.data() - bytes_) : 0;

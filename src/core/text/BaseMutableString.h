@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text/BaseString.h"
+#include "core/text/Format.h"
 
 /// Text that grows and changes. Belongs to one thread at a time.
 class BaseMutableString : public BaseString {
@@ -17,6 +17,20 @@ public:
     void append(std::string_view text);
     void appendString(BaseString* string) { append(string ? string->view() : std::string_view()); }
     void appendUnicodeCharacter(uint32_t codePoint);
+    void appendPathComponent(BaseString* component);
+    template <class... A>
+    void appendFormat(Format<std::type_identity_t<A>...> format, const A&... arguments) {
+        InlineTextBuffer text;
+        // What stands last decides whether a path component needs a "/".
+        const std::size_t context = length_ > 0;
+        text.append(view().substr(length_ - context));
+        ::appendFormat(text, format, arguments...);
+        append(text.view().substr(context));
+    }
+    template <class... A>
+    void setFormat(Format<std::type_identity_t<A>...> format, const A&... arguments) {
+        setString(formatted(format, arguments...));
+    }
 
     /// New bytes are not initialised.
     void setLength(std::size_t length);

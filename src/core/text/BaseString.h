@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <string_view>
 
 #include "core/objects/BaseAutoreleaseInstance.h"
@@ -8,11 +9,18 @@
 
 class BaseBuffer;
 class BaseMutableString;
+class RegExWrapper;
+template <class T>
+class BaseTypedArray;
+
+/// The Unicode normal forms: composed or not, and with compatible characters made equal (K) or not.
+enum class NormalForm { NFD, NFC, NFKD, NFKC };
 
 /// Text in UTF-8: immutable bytes with a length, always followed by a NUL.
 ///
 /// Constants are written `"text"_S`: the compiler makes the object, and equal texts are the same one. `str` makes an
-/// object from plain text, `view` leads back.
+/// object from plain text, `view` leads back. No operation changes its string; where nothing is to be done, the result
+/// is the string itself. Static operations also take null for their strings.
 class BaseString : public Object<"BaseString", BaseImmutableObject> {
 public:
     /// A constant; `bytes` must live for ever.
@@ -62,6 +70,84 @@ public:
     /// NUL-terminated; lives as long as the string, that of a mutable string until it is asked again.
     virtual const char16_t* UTF16String();
 
+    // Comparing and searching, by bytes; ignoring case means that of ASCII letters
+
+    int compareCaseInsensitive(BaseObject* other);
+    bool hasPrefix(BaseString* prefix) const { return view().starts_with(viewOf(prefix)); }
+    bool hasSuffix(BaseString* suffix, bool ignoreCase = false) const;
+    /// Ignoring case here means that of all letters. Null contains nothing and is contained in nothing.
+    static bool containsString(BaseString* string, BaseString* needle, bool ignoreCase = false);
+    int64_t indexOfString(BaseString* needle) const;  ///< -1 when missing
+    static std::size_t countOfByte(BaseString* string, char byte);
+    /// A letter or "_", then letters, digits and "_".
+    bool isIdentifier() const;
+
+    // Changing, taking apart and joining
+
+    BaseString* lowercaseString();
+    BaseString* uppercaseString();
+    BaseString* trim();  ///< without blanks and line breaks at both ends
+    static BaseString* stringByAppendingString(BaseString* a, BaseString* b);
+    BaseString* stringByPrependingString(BaseString* prefix) { return stringByAppendingString(prefix, this); }
+    static BaseString* stringByConcatenating(BaseString* const* strings, std::size_t n);
+    /// The items as they show themselves to users.
+    static BaseString* componentsJoinedByString(BaseArray* array, BaseString* separator, BaseString* prefix = nullptr,
+                                                BaseString* suffix = nullptr);
+    /// At most `maxParts` parts, the last of which keeps the rest; -1 for all.
+    BaseTypedArray<BaseString>* componentsSeparatedByString(BaseString* separator, int32_t maxParts = -1);
+    /// Null when there is nothing to search for but something to put in its place.
+    static BaseString* stringByReplacingOccurrences(BaseString* string, BaseString* search, BaseString* replacement);
+    BaseString* stringByReplacingByte(char from, char to);
+    BaseString* stringByRemovingPrefix(BaseString* prefix);
+
+    // As a path: see `paths`
+
+    BaseString* lastPathComponent(bool keepExtension = true);
+    BaseString* pathExtension();
+    BaseString* stringByDeletingPathExtension();
+    BaseString* stringByReplacingPathExtension(BaseString* extension);
+    BaseString* stringByRemovingTrailingSlash();
+    BaseString* stringByDeletingLastPathComponent();
+    BaseString* stringByAppendingPathComponent(BaseString* component);
+    BaseString* stringByReplacingLastPathComponent(BaseString* component);
+
+    // As a number: a leading one is taken, the fallback stands for none
+
+    static int32_t intValue(BaseString* string, int32_t fallback = 0);
+    static int64_t longLongValue(BaseString* string, int64_t fallback = 0);
+    /// In the base unit of the unit that the text names; where that is of another kind than the asked one, the
+    /// fallback.
+    static double doubleValue(BaseString* string, double fallback = 0, uint8_t unitKind = 0);
+
+    // As part of a URL
+
+    BaseString* stringByEncodingURL();
+    /// A "%" without two hexadecimal digits stands for itself.
+    BaseString* stringByDecodingURL();
+
+    // As Unicode
+
+    BaseString* normalizedString(NormalForm form);
+    /// Repairs text that was encoded to UTF-8 twice.
+    BaseString* fixDoubleUTF8Encoding();
+
+    // Regular expressions: see `RegExWrapper`, also for what an invalid pattern does
+
+    /// The compiled pattern, which a string that can't change remembers.
+    static RegExWrapper* regex(BaseString* pattern);
+    /// The groups of the first match anywhere in the string, the matched text first and "" for a group without part
+    /// in it; null without a match.
+    static BaseTypedArray<BaseString>* matchRegex(BaseString* string, BaseString* pattern);
+    /// As `matchRegex`, but the match must cover the whole string.
+    static BaseTypedArray<BaseString>* matchWholeRegex(BaseString* string, BaseString* pattern);
+    /// The function gets the groups of each match and returns what takes its place, or null to keep it.
+    static BaseString* replaceRegexMatches(BaseString* string, BaseString* pattern,
+                                           const std::function<BaseString*(BaseTypedArray<BaseString>*)>& function);
+    /// In the replacement "$&" stands for the match and "$1" for a group.
+    static BaseString* stringByReplacingRegex(BaseString* string, BaseString* pattern, BaseString* replacement);
+
+    // As an object
+
     bool isEqual(BaseObject* other) override;
     int compare(BaseObject* other) override;
     BaseObject* copy(CopyMode) override { return retainAutorelease(this); }
@@ -86,6 +172,10 @@ protected:
     mutable std::atomic<char16_t*> utf16_{nullptr};
 
 private:
+    static std::string_view viewOf(BaseString* string) { return string ? string->view() : std::string_view(); }
+    /// A part of this string as a string, which is this one for the whole.
+    BaseString* part(std::string_view text);
+
     static constexpr uint32_t nonZeroHash(const char* bytes, std::size_t length) {
         const uint32_t hash = hashBytes(bytes, length);
         return hash ? hash : 1;
@@ -116,5 +206,7 @@ constexpr BaseString* operator""_S() {
 inline BaseString* str(std::string_view text) {
     return text.empty() ? ""_S : BaseString::stringWithBytes(text.data(), static_cast<int64_t>(text.size()));
 }
+
+inline BaseString* orEmpty(BaseString* string) { return string ? string : ""_S; }
 
 inline BaseString* castToBaseString(BaseObject* object) { return cast<BaseString>(object); }

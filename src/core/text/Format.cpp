@@ -6,6 +6,7 @@
 
 #include "core/containers/describeItems.h"
 #include "core/text/numberText.h"
+#include "core/text/paths.h"
 #include "core/values/BaseNumber.h"
 #include "core/values/UnitText.h"
 #include "core/values/conversions.h"
@@ -120,30 +121,25 @@ void appendText(InlineTextBuffer& out, const FormatArgument& argument) {
     }
 }
 
-void appendPathComponent(InlineTextBuffer& out, const FormatArgument& argument) {
-    if (!argument.isText()) return;
-    InlineTextBuffer component;
+/// Null is an empty text here.
+void appendTextOrNothing(InlineTextBuffer& out, const FormatArgument& argument) {
     const bool isNull = argument.type == FormatType::UTF16    ? !argument.utf16
                         : argument.type == FormatType::String ? !argument.object
                                                               : !argument.text.data();
-    if (!isNull) appendText(component, argument);
-    std::string_view text = component.view();
-    if (!out.isEmpty()) {
-        const bool endsWithSlash = out.view().ends_with('/'), startsWithSlash = text.starts_with('/');
-        if (endsWithSlash && startsWithSlash) text.remove_prefix(1);
-        if (!endsWithSlash && !startsWithSlash) out.appendByte('/');
-    }
-    out.append(text);
+    if (!isNull) appendText(out, argument);
+}
+
+void appendPathComponent(InlineTextBuffer& out, const FormatArgument& argument) {
+    if (!argument.isText()) return;
+    InlineTextBuffer component;
+    appendTextOrNothing(component, argument);
+    paths::appendComponent(out, component.view());
 }
 
 void appendQuoted(InlineTextBuffer& out, const FormatArgument& argument, bool hasSingleQuotes) {
     if (!argument.isText()) return;
     InlineTextBuffer content;
-    const bool isObject = argument.type == FormatType::String;
-    const bool isNull = isObject                             ? !argument.object
-                        : argument.type == FormatType::UTF16 ? !argument.utf16
-                                                             : !argument.text.data();
-    if (!isNull) appendText(content, argument);
+    appendTextOrNothing(content, argument);
     const char quote = hasSingleQuotes ? '\'' : '"';
     out.appendByte(quote);
     for (const char c : content.view()) {

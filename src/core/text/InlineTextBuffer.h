@@ -16,7 +16,7 @@ public:
     InlineTextBuffer& operator=(const InlineTextBuffer&) = delete;
 
     void append(std::string_view text) {
-        if (text.empty()) return;
+        if (text.empty()) return;  // an empty view may point nowhere
         std::memcpy(reserve(text.size()), text.data(), text.size());
         end_ += text.size();
     }

@@ -1,9 +1,7 @@
 #include "core/values/conversions.h"
 
 #include "core/text/characters.h"
-#include "core/text/numberText.h"
 #include "core/values/BaseNumber.h"
-#include "core/values/UnitText.h"
 
 namespace {
 
@@ -29,18 +27,12 @@ int32_t intValueOfObject(BaseObject* object, int32_t fallback) {
 
 int64_t longLongValueOfObject(BaseObject* object, int64_t fallback) {
     if (BaseNumber* number = castToBaseNumber(object)) return number->longLongValue();
-    BaseString* string = castToBaseString(object);
-    const auto scanned = string ? numberText::scanInteger(string->view()) : std::nullopt;
-    return scanned ? scanned->value : fallback;
+    return BaseString::longLongValue(castToBaseString(object), fallback);
 }
 
 double doubleValueOfObject(BaseObject* object, double fallback, uint8_t unitKind) {
     if (BaseNumber* number = castToBaseNumber(object)) return number->doubleValue();
-    BaseString* string = castToBaseString(object);
-    double value;
-    uint8_t namedKind;
-    if (!string || !parseDoubleWithUnit(string->view(), value, namedKind)) return fallback;
-    return unitKind && namedKind && namedKind != unitKind ? fallback : value;
+    return BaseString::doubleValue(castToBaseString(object), fallback, unitKind);
 }
 
 BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback) {
