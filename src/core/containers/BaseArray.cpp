@@ -90,7 +90,8 @@ void BaseArray::prepareWriting(uint32_t added) {
     const bool isShared = block_ && block_->isShared();
     if (capacity >= count + added && !isShared) return;
 
-    const uint32_t wanted = capacity >= count + added ? capacity : std::max({2 * capacity, capacity + added, smallestCapacity});
+    const uint32_t wanted =
+        capacity >= count + added ? capacity : std::max({2 * capacity, capacity + added, smallestCapacity});
     auto* block = Block::make(wanted);
     block->count = count;
     if (block_) {
@@ -274,7 +275,8 @@ uint32_t BaseArray::unique() {
         Block* distinct = Block::make(block ? block->capacity : 0);
         for (uint32_t i = 0; block && i < block->count; ++i) {
             BaseObject* item = block->slots()[i];
-            if (i == 0 || !objectsAreEqual(block->slots()[i - 1], item)) distinct->slots()[distinct->count++] = retain(item);
+            if (i == 0 || !objectsAreEqual(block->slots()[i - 1], item))
+                distinct->slots()[distinct->count++] = retain(item);
         }
         const uint32_t removed = block ? block->count - distinct->count : 0;
         if (removed == 0) {
@@ -291,7 +293,8 @@ int32_t BaseArray::resize(uint32_t n) {
     const uint32_t count = block_ ? block_->count : 0;
     prepareWriting(n > count ? n - count : 0);
     while (block_ && block_->count > n) removed.push_back(Retained<BaseObject>::adopt(takeOut(block_->count - 1)));
-    while (block_ && block_->count < n) block_->slots()[block_->count++] = retain<BaseObject>(BaseNull::sharedInstance());
+    while (block_ && block_->count < n)
+        block_->slots()[block_->count++] = retain<BaseObject>(BaseNull::sharedInstance());
     return static_cast<int32_t>(n - count);
 }
 
@@ -368,8 +371,8 @@ void BaseArray::checkIntegrity() {
 namespace {
 
 constexpr describe::Brackets arrayBrackets[] = {
-    {"ARRAY (", ")", ","}, {"[", "]", ","}, {"{", "}", ","},    {"<array>", "</array>", ""},
-    {"", "", ","},         {"Array(", ")", ","}, {"", "", " "}, {"", "", ","},
+    {"ARRAY (", ")", ","}, {"[", "]", ","},      {"{", "}", ","}, {"<array>", "</array>", ""},
+    {"", "", ","},         {"Array(", ")", ","}, {"", "", " "},   {"", "", ","},
 };
 
 }  // namespace

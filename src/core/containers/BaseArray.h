@@ -16,7 +16,9 @@ public:
 
     /// Null walks nothing.
     explicit BaseArrayIterator(Block* heldBlock)
-        : block_(heldBlock), next_(heldBlock ? heldBlock->slots() : nullptr), end_(next_ + (heldBlock ? heldBlock->count : 0)) {}
+        : block_(heldBlock),
+          next_(heldBlock ? heldBlock->slots() : nullptr),
+          end_(next_ + (heldBlock ? heldBlock->count : 0)) {}
     ~BaseArrayIterator() { Block::drop(block_); }
     BaseArrayIterator(const BaseArrayIterator&) = delete;
     BaseArrayIterator& operator=(const BaseArrayIterator&) = delete;

@@ -10,13 +10,9 @@
 #include "core/values/BaseNumber.h"
 
 using hashBlock::find;
-using hashBlock::nextPowerOfTwo;
-using hashBlock::rebuilt;
 using hashBlock::takeOut;
 
 namespace {
-
-constexpr uint32_t capacityFor(uint32_t n) { return 2 * nextPowerOfTwo(std::max(n, 1u)); }
 
 BaseObject* degrees(double value, int decimals) {
     auto* number = BaseNumber::numberWithDouble(value, unitKind::Angle);
@@ -25,7 +21,7 @@ BaseObject* degrees(double value, int decimals) {
 
 }  // namespace
 
-BaseDictionary::BaseDictionary(uint32_t n) : block_(Block::make(capacityFor(n))) {}
+BaseDictionary::BaseDictionary(uint32_t n) : block_(Block::make(hashBlock::capacityFor(n))) {}
 
 BaseDictionary::BaseDictionary(const BaseGeoPoint& point) : BaseDictionary(2u) {
     setPointForKeys(point, "longitude"_S, "latitude"_S);
@@ -118,7 +114,7 @@ BaseTypedArray<BaseImmutableObject>* BaseDictionary::allKeys() {
 
 BaseTypedArray<BaseString>* BaseDictionary::allKeysAsStrings() {
     auto* keys = make<BaseTypedArray<BaseString>>(count());
-    for (const auto& [key, value] : *this) keys->addObject(static_cast<BaseString*>(key));
+    for (const auto& [key, value] : *this) keys->addObject(castToBaseString(key));
     return keys;
 }
 
@@ -132,9 +128,7 @@ BaseArray* BaseDictionary::allValues() {
 
 void BaseDictionary::prepareWriting(uint32_t added) {
     ++changeCounter_;
-    uint32_t capacity = block_->capacity;
-    while ((block_->count + added) * 2 > capacity) capacity *= 2;
-    if (capacity != block_->capacity || block_->isShared()) block_ = rebuilt(block_, capacity);
+    block_ = hashBlock::writable(block_, added);
 }
 
 BaseDictionary::Entry BaseDictionary::put(const Entry& retained) {

@@ -22,32 +22,7 @@ inline void retainSlot(const DictionaryEntry& entry) { retain(entry.key), retain
 inline void releaseSlot(const DictionaryEntry& entry) { release(entry.key), release(entry.value); }
 
 /// Walks the entries that the dictionary had when the walk began, in table order.
-class BaseDictionaryIterator {
-public:
-    using Block = SlotBlock<DictionaryEntry>;
-
-    explicit BaseDictionaryIterator(Block* heldBlock) : block_(heldBlock) { findUsed(); }
-    ~BaseDictionaryIterator() { Block::drop(block_); }
-    BaseDictionaryIterator(const BaseDictionaryIterator&) = delete;
-    BaseDictionaryIterator& operator=(const BaseDictionaryIterator&) = delete;
-
-    const DictionaryEntry& operator*() const { return block_->slots()[index_]; }
-    const DictionaryEntry* operator->() const { return &**this; }
-    BaseDictionaryIterator& operator++() {
-        ++index_;
-        findUsed();
-        return *this;
-    }
-    bool operator==(std::default_sentinel_t) const { return index_ == block_->capacity; }
-
-private:
-    void findUsed() {
-        while (index_ < block_->capacity && !block_->slots()[index_].key) ++index_;
-    }
-
-    Block* block_;
-    uint32_t index_ = 0;
-};
+using BaseDictionaryIterator = HashBlockIterator<DictionaryEntry>;
 
 /// Values under keys that are immutable objects. Any thread may read, change and walk it at any time.
 ///
@@ -66,14 +41,17 @@ public:
     /// The first of equal keys wins, and null values are left out.
     static BaseDictionary* dictionaryWithEntries(const Entry* entries, uint32_t n);
     /// Of the source's entries those whose keys are listed and present.
-    static BaseDictionary* dictionaryWithKeysOfDictionary(BaseDictionary* source, std::initializer_list<BaseString*> keys);
+    static BaseDictionary* dictionaryWithKeysOfDictionary(BaseDictionary* source,
+                                                          std::initializer_list<BaseString*> keys);
     static BaseDictionary* dictionaryWithPoint(const BaseGeoPoint& point, BaseString* key1, BaseString* key2);
 
     uint32_t count();
     template <class T = BaseObject>
     T* objectForKey(BaseImmutableObject* key) {
-        if constexpr (std::is_same_v<T, BaseObject>) return valueOf(key);
-        else return cast<T>(valueOf(key));
+        if constexpr (std::is_same_v<T, BaseObject>)
+            return valueOf(key);
+        else
+            return cast<T>(valueOf(key));
     }
     /// As `objectForKey`, but not kept alive: for hot spots where nobody else changes the dictionary.
     BaseObject* borrowedObjectForKey(BaseImmutableObject* key);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <iterator>
+
 #include "core/containers/SlotBlock.h"
 
 /// Open addressing over a `SlotBlock`: a key stands at its hash or at the next free place behind it. `keyOf` gives the
@@ -11,6 +13,9 @@ constexpr uint32_t nextPowerOfTwo(uint32_t n) {
     while (power < n && power < 0x80000000u) power *= 2;
     return power;
 }
+
+/// So many slots that n entries fill no more than half.
+constexpr uint32_t capacityFor(uint32_t n) { return 2 * nextPowerOfTwo(n); }
 
 /// The slot of the key, or the free one where it belongs.
 template <class Slot>
@@ -55,4 +60,39 @@ SlotBlock<Slot>* rebuilt(SlotBlock<Slot>* old, uint32_t capacity) {
     return block;
 }
 
+/// The block, or one in its place, that has no other users and room for that many more entries.
+template <class Slot>
+SlotBlock<Slot>* writable(SlotBlock<Slot>* block, uint32_t added) {
+    uint32_t capacity = block->capacity;
+    while ((block->count + added) * 2 > capacity) capacity *= 2;
+    return capacity != block->capacity || block->isShared() ? rebuilt(block, capacity) : block;
+}
+
 }  // namespace hashBlock
+
+/// Walks the used slots of a block that it holds, in table order.
+template <class Slot>
+class HashBlockIterator {
+public:
+    explicit HashBlockIterator(SlotBlock<Slot>* heldBlock) : block_(heldBlock) { findUsed(); }
+    ~HashBlockIterator() { SlotBlock<Slot>::drop(block_); }
+    HashBlockIterator(const HashBlockIterator&) = delete;
+    HashBlockIterator& operator=(const HashBlockIterator&) = delete;
+
+    const Slot& operator*() const { return block_->slots()[index_]; }
+    const Slot* operator->() const { return &**this; }
+    HashBlockIterator& operator++() {
+        ++index_;
+        findUsed();
+        return *this;
+    }
+    bool operator==(std::default_sentinel_t) const { return index_ == block_->capacity; }
+
+private:
+    void findUsed() {
+        while (index_ < block_->capacity && !keyOf(block_->slots()[index_])) ++index_;
+    }
+
+    SlotBlock<Slot>* block_;
+    uint32_t index_ = 0;
+};

@@ -101,7 +101,9 @@ public:
     /// True for constants and for objects whose destructor runs: their references are not counted.
     bool isUncounted() const { return (references_.load(std::memory_order_relaxed) & uncounted) != 0; }
     /// Needed before a table or a weak reference points at the object without owning it.
-    void markWeaklyKnown() { references_.fetch_or(weaklyKnown, std::memory_order_relaxed); }
+    void markWeaklyKnown() {
+        if (!isUncounted()) references_.fetch_or(weaklyKnown, std::memory_order_relaxed);
+    }
 
     static constexpr LiteralString className = literal<"BaseObject">;
 
