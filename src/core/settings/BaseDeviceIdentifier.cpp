@@ -1,0 +1,5 @@
+#include "core/settings/BaseDeviceIdentifier.h"
+
+#include "core/objects/SharedInstanceHolder.h"
+
+BaseDeviceIdentifier* BaseDeviceIdentifier::sharedInstance() { return ::sharedInstance<BaseDeviceIdentifier>(); }
