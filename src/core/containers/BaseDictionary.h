@@ -10,7 +10,7 @@
 #include "core/threads/LightMutex.h"
 #include "core/values/conversions.h"
 
-class BaseGeoPoint;
+struct BaseGeoPoint;
 
 /// A key and its value, as a dictionary holds them.
 struct DictionaryEntry {

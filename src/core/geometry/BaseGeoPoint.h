@@ -1,10 +1,14 @@
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 #include <limits>
 
 #include "core/geometry/Angles.h"
 
+class BaseArray;
+class BaseDictionary;
+class BaseString;
 template <class T>
 struct CartesianGeoPointT;
 
@@ -22,4 +26,20 @@ struct BaseGeoPoint {
     }
 
     CartesianGeoPointT<double> toCartesian() const;
+
+    /// Reads "longitude" and "latitude", or "lat" and "lon", or a vector "x", "y", "z", or a place "x", "y" on a cube
+    /// "face", or a "mortonID": the first of them that gives a valid position.
+    static BaseGeoPoint fromDictionary(BaseDictionary* dictionary);
+    /// What is missing or no number becomes NaN.
+    static BaseGeoPoint fromDictionaryKeys(BaseDictionary* dictionary, BaseString* longitudeKey,
+                                           BaseString* latitudeKey);
+    static BaseGeoPoint fromArray(BaseArray* array, uint32_t longitudeIndex, uint32_t latitudeIndex);
+    /// Reads "N10.5 E20.25" or "E20.25 N10.5". Any letter but "N" and "E" stands for south or west; what the text
+    /// lacks becomes NaN.
+    static BaseGeoPoint fromString(BaseString* text);
+
+    /// Null keys are "longitude" and "latitude".
+    BaseDictionary* toDictionary(BaseString* longitudeKey = nullptr, BaseString* latitudeKey = nullptr) const;
+    /// "N 10.50000° E 20.25000°"
+    BaseString* description() const;
 };

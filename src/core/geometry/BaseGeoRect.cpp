@@ -1,5 +1,10 @@
 #include "core/geometry/BaseGeoRect.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "core/containers/BaseDictionary.h"
+
 namespace {
 
 /// Like std::min and std::max, but a bound that is still NaN takes the value.
@@ -92,4 +97,29 @@ uint8_t BaseGeoRect::longitudeRelation(const BaseGeoRect& other) const {
 bool BaseGeoRect::intersects(const BaseGeoRect& other) const {
     if (other.south >= north || south >= other.north) return false;
     return longitudeRelation(other) & LongitudesOverlap;
+}
+
+BaseGeoRect BaseGeoRect::fromDictionary(BaseDictionary* dictionary) {
+    const auto read = [&](BaseString* key) { return orEmpty(dictionary)->doubleForKey(key, std::nan("")); };
+    BaseGeoRect rect{read("west"_S), read("south"_S), read("east"_S), read("north"_S)};
+    rect.normalizeLongitudes();
+    return rect;
+}
+
+BaseDictionary* BaseGeoRect::toDictionary() const {
+    return Dict("west"_S, west, "south"_S, south, "east"_S, east, "north"_S, north);
+}
+
+BaseArray* BaseGeoRect::degreeCellIds() const {
+    if (!isValid()) return make<BaseArray>();
+    // A rectangle can be wider than the world, but it has no more cells than that.
+    const double firstColumn = std::floor(west), endColumn = std::min(std::ceil(east), firstColumn + 361);
+    std::vector<int64_t> cells;
+    for (double row = std::floor(south); row < std::ceil(north); row++)
+        for (double column = firstColumn; column < endColumn; column++)
+            cells.push_back(static_cast<int64_t>((row + 90) * 360 + degreesFrom(-180, column) + 180));
+    std::sort(cells.begin(), cells.end());
+    auto* result = make<BaseArray>(static_cast<uint32_t>(cells.size()));
+    for (const int64_t cell : cells) result->addObject(boxed(cell));
+    return result;
 }

@@ -28,6 +28,10 @@ struct BaseGeoRect {
     /// not in normal form: near a pole it can be wider than the world.
     static BaseGeoRect aroundPoint(const BaseGeoPoint& point, double radius);
 
+    /// Reads "west", "south", "east" and "north" and normalizes them; what is missing becomes NaN.
+    static BaseGeoRect fromDictionary(BaseDictionary* dictionary);
+    BaseDictionary* toDictionary() const;
+
     /// Both corners are valid positions.
     bool isValid() const { return BaseGeoPoint{west, south}.isValid() && BaseGeoPoint{east, north}.isValid(); }
     bool isWholeWorld() const { return west == 0 && east == 360; }
@@ -48,6 +52,10 @@ struct BaseGeoRect {
 
     /// Bits of LongitudeRelation. Both rectangles are in normal form.
     uint8_t longitudeRelation(const BaseGeoRect& other) const;
+
+    /// The whole-degree cells that the rectangle touches, as ascending numbers from 0 at (180 W, 90 S) eastwards, 360 a
+    /// row. Empty when a corner is invalid.
+    BaseArray* degreeCellIds() const;
 
     /// The interiors overlap; rectangles that only touch do not intersect.
     bool intersects(const BaseGeoRect& other) const;

@@ -21,6 +21,11 @@ struct CartesianGeoPointT {
         return {std::cos(latitude) * std::cos(longitude), std::cos(latitude) * std::sin(longitude), std::sin(latitude)};
     }
 
+    /// The unit vector of any position that `BaseGeoPoint::fromDictionary` reads.
+    static CartesianGeoPointT fromDictionary(BaseDictionary* dictionary) {
+        return fromGeoPoint(BaseGeoPoint::fromDictionary(dictionary));
+    }
+
     /// Longitude within (−180, 180]. The vector is taken as it is, but for a length that rounding lifted above 1.
     BaseGeoPoint toGeoPoint() const {
         constexpr T degrees = static_cast<T>(radiansToDegrees);

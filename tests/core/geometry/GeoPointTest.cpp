@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "core/containers/BaseDictionary.h"
 #include "core/geometry/CubicGeoPointT.h"
 
 namespace {
@@ -96,4 +97,52 @@ TEST(GeoPoint, MortonIDMarksWhatIsNoPosition) {
     EXPECT_EQ((FacePoint{0, NaN, 0}.mortonID()), 0x6000000000000000);
     EXPECT_EQ((FacePoint{6, 0, 0}.mortonID()), 0x6000000000000000);
     EXPECT_TRUE(std::isnan(FacePoint::fromMortonID(0x6000000000000000).u));
+}
+
+TEST(GeoPoint, IsReadFromEveryFormOfDictionary) {
+    const struct {
+        BaseDictionary* dictionary;
+        double longitude, latitude;
+    } cases[] = {
+        {Dict("longitude"_S, 10, "latitude"_S, "20"_S), 10, 20},
+        {Dict("lat"_S, -33.5, "lon"_S, 151.25), 151.25, -33.5},
+        {Dict("longitude"_S, 10, "latitude"_S, 100, "lat"_S, 1, "lon"_S, 2), 2, 1},
+        {Dict("x"_S, 0, "y"_S, 0, "z"_S, 5), 0, 90},
+        {Dict("face"_S, 4, "x"_S, 0.5, "y"_S, 0.5), 0, 90},
+        {Dict("mortonID"_S, 0x1FFFFFFFFFFFFFFF), -135, 35.264389682754654},
+    };
+    for (const auto& c : cases) {
+        const BaseGeoPoint point = BaseGeoPoint::fromDictionary(c.dictionary);
+        EXPECT_NEAR(point.latitude, c.latitude, 1e-6) << BaseObject::toString(c.dictionary)->utf8();
+        EXPECT_NEAR(c.latitude == 90 ? 0 : point.longitude, c.longitude, 1e-6);
+    }
+    EXPECT_FALSE(BaseGeoPoint::fromDictionary(Dict("face"_S, 256, "x"_S, 0.5, "y"_S, 0.5)).isValid());
+    EXPECT_FALSE(BaseGeoPoint::fromDictionary(nullptr).isValid());
+}
+
+TEST(GeoPoint, IsReadFromText) {
+    const struct {
+        BaseString* text;
+        double longitude, latitude;
+    } cases[] = {
+        {"N10.5 E20.25"_S, 20.25, 10.5},
+        {"E20.25 N10.5"_S, 20.25, 10.5},
+        {"S33.9 E151.2"_S, 151.2, -33.9},
+        {"W0.5 N51.5"_S, -0.5, 51.5},
+        {"N1 e2"_S, -2, 1},
+        {"N 1 E 2"_S, 2, 1},
+    };
+    for (const auto& c : cases) {
+        const BaseGeoPoint point = BaseGeoPoint::fromString(c.text);
+        EXPECT_EQ(point.longitude, c.longitude) << c.text->utf8();
+        EXPECT_EQ(point.latitude, c.latitude) << c.text->utf8();
+    }
+    for (BaseString* text : {""_S, "N"_S, "N10.5"_S, "N10.5E20"_S})
+        EXPECT_FALSE(BaseGeoPoint::fromString(text).isValid());
+}
+
+TEST(GeoPoint, DescribesItselfWithFiveDecimals) {
+    EXPECT_STREQ((BaseGeoPoint{-0.1, 0}.description()->utf8()), "N 0.00000° W 0.10000°");
+    BaseDictionary* dictionary = BaseGeoPoint{1, 2}.toDictionary(nullptr, "lat"_S);
+    EXPECT_EQ(BaseGeoPoint::fromDictionaryKeys(dictionary, "longitude"_S, "lat"_S).latitude, 2);
 }

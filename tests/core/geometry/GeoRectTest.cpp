@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoRect.h"
 
 namespace {
@@ -85,4 +86,16 @@ TEST(GeoRect, TouchingIsNoIntersection) {
     EXPECT_FALSE(rect.intersects({0, 10, 10, 20}));
     EXPECT_FALSE(rect.intersects({5, 0, 5, 10}));
     EXPECT_FALSE(rect.intersects(BaseGeoRect()));
+}
+
+TEST(GeoRect, ListsTheDegreeCellsThatItTouches) {
+    EXPECT_TRUE((BaseGeoRect{-0.5, -0.5, 0.5, 0.5}.degreeCellIds()->isEqual(Array(32219, 32220, 32579, 32580))));
+    EXPECT_TRUE((BaseGeoRect{179.5, -90, 180.5, -89}.degreeCellIds()->isEqual(Array(0, 359))));
+    EXPECT_EQ((BaseGeoRect{0, 0, 1e9, 1}.degreeCellIds()->count()), 361u);
+    EXPECT_EQ(BaseGeoRect().degreeCellIds()->count(), 0u);
+}
+
+TEST(GeoRect, IsReadFromADictionaryInNormalForm) {
+    expectRect(BaseGeoRect::fromDictionary(BaseGeoRect{170, -10, -170, 10}.toDictionary()), {170, -10, 190, 10});
+    EXPECT_FALSE(BaseGeoRect::fromDictionary(Dict("west"_S, 1)).isValid());
 }
