@@ -57,22 +57,37 @@ BaseNumber* BaseNumber::numberWithValue(const BaseNumberValue& value) {
     return first;
 }
 
-BaseNumber* BaseNumber::numberRoundedToDecimals(const BaseNumberValue& value, int decimals) {
-    if (value.isFloating()) {
-        const double factor = std::pow(10.0, decimals);
-        const double rounded = std::floor(value.real * factor + 0.5) / factor;
-        return value.type == BaseNumberValue::Double ? numberWithDouble(rounded, value.typeId)
-                                                     : numberWithFloat(static_cast<float>(rounded), value.typeId);
-    }
-    if (value.type != BaseNumberValue::Integer || decimals >= 0) return numberWithValue(value);
-    if (decimals < -18) return numberWithInteger(0);
+namespace {
+
+/// A float is rounded with the precision that it has.
+template <class T>
+T roundedToDecimals(T value, int decimals) {
+    const T factor = std::pow(T{10}, static_cast<T>(decimals));
+    return std::floor(value * factor + T{0.5}) / factor;
+}
+
+/// To tens for 1, to hundreds for 2 and so on. At the ends of the range to the nearest that fits.
+int64_t roundedToPowerOfTen(int64_t value, int exponent) {
+    if (exponent > 18) return 0;
     int64_t step = 1;
-    for (int i = 0; i > decimals; --i) step *= 10;
-    int64_t remainder = value.integer % step;
-    if (remainder < 0) remainder += step;
-    const int64_t below = value.integer - remainder;
-    return numberWithInteger(remainder >= step / 2 && below <= std::numeric_limits<int64_t>::max() - step ? below + step
-                                                                                                          : below);
+    for (int i = 0; i < exponent; ++i) step *= 10;
+    const int64_t remainder = value % step, aboveStep = remainder < 0 ? remainder + step : remainder;
+    const bool goesUp = aboveStep >= step / 2;
+    const int64_t change = goesUp ? step - aboveStep : -aboveStep;
+    const bool fits = goesUp ? value <= std::numeric_limits<int64_t>::max() - change
+                             : value >= std::numeric_limits<int64_t>::min() - change;
+    return fits ? value + change : value - remainder;
+}
+
+}  // namespace
+
+BaseNumber* BaseNumber::numberRoundedToDecimals(const BaseNumberValue& value, int decimals) {
+    if (value.type == BaseNumberValue::Double)
+        return numberWithDouble(roundedToDecimals(value.real, decimals), value.typeId);
+    if (value.type == BaseNumberValue::Float)
+        return numberWithFloat(roundedToDecimals(static_cast<float>(value.real), decimals), value.typeId);
+    if (value.type != BaseNumberValue::Integer || decimals >= 0) return numberWithValue(value);
+    return numberWithInteger(roundedToPowerOfTen(value.integer, -decimals));
 }
 
 std::string BaseNumber::text() const {
