@@ -6,32 +6,47 @@ add_library(deps_system INTERFACE)
 add_library(deps::system ALIAS deps_system)
 if(WIN32)
     target_link_libraries(deps_system INTERFACE ws2_32 dbghelp ktmw32 synchronization gdi32 ntdll)
+    # All libraries are static there, which some of their headers must know.
+    add_compile_definitions(CURL_STATICLIB GLEW_STATIC LZMA_API_STATIC UTF8PROC_STATIC)
 else()
     target_link_libraries(deps_system INTERFACE Threads::Threads ${CMAKE_DL_LIBS} backtrace)
 endif()
 
-# add_dependency(NAME HEADER LIBRARY): deps::NAME for a library without a CMake package of its own.
+# add_dependency(NAME HEADER LIBRARY target...): deps::NAME, with what it needs in turn. HEADER is as we include it.
 function(add_dependency name header library)
-    find_path(${name}_INCLUDE ${header} REQUIRED)
+    find_path(${name}_INCLUDE ${header} PATH_SUFFIXES freetype2 lua5.3 REQUIRED)
     find_library(${name}_LIBRARY ${library} REQUIRED)
     add_library(deps_${name} INTERFACE)
     add_library(deps::${name} ALIAS deps_${name})
     target_include_directories(deps_${name} SYSTEM INTERFACE ${${name}_INCLUDE})
-    target_link_libraries(deps_${name} INTERFACE ${${name}_LIBRARY})
+    target_link_libraries(deps_${name} INTERFACE ${${name}_LIBRARY} ${ARGN})
 endfunction()
 
-add_dependency(sqlite sqlite3.h sqlite3)
-add_dependency(png png.h png)
-add_dependency(jpeg jpeglib.h jpeg)
 add_dependency(zlib zlib.h z)
-add_dependency(minizip minizip/unzip.h minizip)
+add_dependency(minizip minizip/unzip.h minizip deps::zlib)
+add_dependency(png png.h png deps::zlib)
+add_dependency(jpeg jpeglib.h jpeg)
+add_dependency(brotlicommon brotli/types.h brotlicommon)
+add_dependency(brotli brotli/decode.h brotlidec deps::brotlicommon)
+add_dependency(lzma lzma.h lzma)
+add_dependency(sqlite sqlite3.h sqlite3)
 add_dependency(utf8proc utf8proc.h utf8proc)
-add_dependency(polyclipping polyclipping/clipper.hpp polyclipping)
 add_dependency(tinyxml2 tinyxml2.h tinyxml2)
-add_dependency(curl curl/curl.h curl)
+add_dependency(polyclipping polyclipping/clipper.hpp polyclipping)
 
-# Tests and benchmarks hold our positions and triangles against these.
-if(NOT WIN32)
+# Our library hands on the functions of these two, so their code goes into it.
+add_dependency(freetype ft2build.h libfreetype.a deps::png deps::brotli)
+add_dependency(lua lua.hpp lua5.3-c++)
+add_dependency(luafilesystem lfs.h liblua5.3-filesystem.a deps::lua)
+
+if(WIN32)
+    add_dependency(curl curl/curl.h curl deps::zlib crypt32 bcrypt ws2_32)
+    add_dependency(glew GL/glew.h GLEW opengl32)
+else()
+    add_dependency(curl curl/curl.h curl)
+    add_dependency(glew GL/glew.h GLEW GL EGL X11)
+
+    # Tests and benchmarks hold our positions and triangles against these.
     add_dependency(geographiclib GeographicLib/Geodesic.hpp GeographicLib)
     add_dependency(glu GL/glu.h GLU)
 endif()

@@ -1,0 +1,28 @@
+# Sourced by the commands of this project: what they need of Debian.
+
+linux_packages=(
+    g++ cmake ninja-build ccache sqlite3
+    libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
+    libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
+    libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libgtest-dev libgmock-dev
+    libbenchmark-dev
+)
+check_packages=(clang-format git)
+windows_packages=(
+    g++ cmake ninja-build ccache sqlite3 g++-mingw-w64-x86-64-posix wine wine64 xvfb xauth
+    ca-certificates dpkg-dev make patch tcl nasm googletest
+)
+
+# install PACKAGE...: says what it installs, and is silent if all are there.
+install() {
+    local missing=() package
+    for package; do
+        dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing+=("$package")
+    done
+    [ ${#missing[@]} = 0 ] && return
+    echo "Installing ${missing[*]}"
+    local as_root=(env DEBIAN_FRONTEND=noninteractive)
+    [ "$(id -u)" = 0 ] || as_root=(sudo "${as_root[@]}")
+    "${as_root[@]}" apt-get -qq update
+    "${as_root[@]}" apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
+}

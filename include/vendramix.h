@@ -1,0 +1,81 @@
+/*
+ * The interface between a host application and the moving map. Usable from C and C++.
+ *
+ * The host owns a window; the map draws into it:
+ *
+ *     mtLibrary* map = mtCreate(NULL, deviceContext, window);
+ *     mtInit(map);
+ *     mtResize(map, 0, 0, width, height);        // and whenever the window's size changes
+ *     while (running) {
+ *         mtHandleWndMsg(map, message, wParam, lParam);   // for each mouse message of the window
+ *         mtUpdate(map);                                  // once a frame
+ *     }
+ *     mtDestroy(map);
+ *
+ * All functions are for one thread, the one that called mtCreate. A null handle, or a call out of this order, has no
+ * effect.
+ *
+ * Windows: the device context is the window's HDC, with a CS_OWNDC window class; the window is its HWND.
+ * Linux: the device context is the X11 Display*, the window is the X11 Window, cast to a pointer.
+ */
+#ifndef VENDRAMIX_H
+#define VENDRAMIX_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#else
+#include <uchar.h>
+#endif
+
+/* One map in one window. */
+typedef struct mtLibrary mtLibrary;
+
+/* Prepares the window for drawing and makes the calling thread the map's own. `reserved` is not used. Null if the
+ * window or the device context is null, or OpenGL can't draw there. */
+mtLibrary* mtCreate(void* reserved, void* deviceContext, void* window);
+
+/* Builds the map. To be called once, before the three functions below. */
+void mtInit(mtLibrary* map);
+
+/* Draws one frame and shows it. The map moves as often as this is called. */
+void mtUpdate(mtLibrary* map);
+
+/* Tells which part of the window the map fills, in pixels from the window's upper left corner. */
+void mtResize(mtLibrary* map, int32_t x, int32_t y, int32_t width, int32_t height);
+
+/* Hands on a mouse message as the window got it; others are ignored. Where the system has no such messages, the host
+ * makes them up: lParam has x in its low 16 bits and y in the next 16, both signed, in pixels from the window's upper
+ * left corner.
+ *
+ *     message           left   right  middle
+ *     button pressed    0x201  0x204  0x207     drags, pinches, rotates
+ *     button released   0x202  0x205  0x208
+ *     mouse moved       0x200
+ *     wheel turned      0x20A  wParam has the travel in bits 16 to 31, signed: 120 for a notch away from the user
+ */
+void mtHandleWndMsg(mtLibrary* map, uint32_t message, uint64_t wParam, int64_t lParam);
+
+/* Ends the drawing and frees the handle. The window stays. */
+void mtDestroy(mtLibrary* map);
+
+/* The functions below need no map and may be called at any time. */
+
+/* Writes a line of the host's into the map's log. The text is UTF-16 and ends with a zero. */
+void mtLogMessage(const char16_t* text);
+
+/* The version of this interface. */
+int32_t mtGetVersion(void);
+
+/* Names the sources that the library was built from. */
+const char* mtGetCommit(void);
+
+/* Switches on the drawing of debug information, for good. */
+void mtEnableVEDebug(void);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,19 @@
+#!/usr/bin/env bash
+# exports.sh LIBRARY NAME...: the library shows these names and no others, and a Windows one needs only system libraries.
+set -euo pipefail
+library=$1
+shift
+
+if [[ $library = *.dll ]]; then
+    tables=$(x86_64-w64-mingw32-objdump -p "$library")
+    exported=$(sed -n '/^\[Ordinal\/Name Pointer\] Table/,/^$/s/^.*\] *\([A-Za-z_]\)/\1/p' <<<"$tables")
+    for needed in $(sed -n 's/^.*DLL Name: //p' <<<"$tables"); do
+        ls /usr/lib/x86_64-linux-gnu/wine/x86_64-windows | grep -qix "$needed" ||
+            { echo "needs $needed, which is no library of the system" && exit 1; }
+    done
+else
+    exported=$(nm --dynamic --defined-only --format=just-symbols "$library" | sed 's/@.*//')
+fi
+
+diff <(printf '%s\n' "$@" | sort) <(sort <<<"$exported") || { echo "(< missing, > too many)" && exit 1; }
+echo "$# names, as listed"
