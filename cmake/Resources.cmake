@@ -1,23 +1,15 @@
-# The files that travel inside the library, found there by their names in upper case. Whatever lies in resources/ is
-# taken; add_resource(FILE) adds one that the build makes.
+# The files that travel inside the library, found there by their names in upper case: whatever lies in resources/, and
+# what the build makes from resources/data/ and tools/.
 if(WIN32)
     enable_language(RC)
 else()
     enable_language(ASM)
 endif()
 
-file(GLOB RESOURCE_FILES CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/*.*)
-list(FILTER RESOURCE_FILES EXCLUDE REGEX "\\.md$")
-
-function(add_resource file)
-    set(RESOURCE_FILES ${RESOURCE_FILES} ${file} PARENT_SCOPE)
-endfunction()
-
-# embed_resources(TARGET): makes an object library that holds them all.
-function(embed_resources target)
-    set(entries "")
+# embed_files(TARGET FILE...): an object library that holds the files.
+function(embed_files target)
     set(count 0)
-    foreach(file ${RESOURCE_FILES})
+    foreach(file ${ARGN})
         get_filename_component(name ${file} NAME)
         string(TOUPPER ${name} name)
         string(REPLACE " " "_" name ${name})
@@ -25,24 +17,50 @@ function(embed_resources target)
             # The quotes belong to the name. Without a language of their own, entries would be joined.
             string(APPEND entries "\"\"\"${name}\"\"\" RCDATA \"${file}\"\nLANGUAGE 9,1\n")
         else()
-            string(APPEND data "name${count}: .asciz \"${name}\"\n.balign 16\nfile${count}: .incbin \"${file}\"\nend${count}:\n")
+            string(APPEND bytes "name${count}: .asciz \"${name}\"\n.balign 16\n"
+                                "file${count}: .incbin \"${file}\"\nend${count}:\n")
             string(APPEND entries ".quad name${count}, file${count}, end${count} - file${count}\n")
         endif()
         math(EXPR count "${count} + 1")
     endforeach()
 
     if(WIN32)
-        set(source ${CMAKE_BINARY_DIR}/resources.rc)
+        set(source ${CMAKE_BINARY_DIR}/${target}.rc)
     else()
-        set(source ${CMAKE_BINARY_DIR}/resources.S)
+        set(source ${CMAKE_BINARY_DIR}/${target}.S)
         string(CONCAT entries
-            ".section .rodata\n${data}"
+            ".section .rodata\n${bytes}"
             ".globl vendramixEmbeddedFileCount\n.balign 8\nvendramixEmbeddedFileCount: .quad ${count}\n"
             ".section .data.rel.ro, \"aw\"\n.globl vendramixEmbeddedFiles\n.balign 8\nvendramixEmbeddedFiles:\n${entries}"
             ".section .note.GNU-stack, \"\"\n")
     endif()
-    file(GENERATE OUTPUT ${source} CONTENT "${entries}")
-    set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${RESOURCE_FILES}")
+    file(GENERATE OUTPUT ${source} CONTENT "${entries}\n")
+    set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${ARGN}")
     add_library(${target} OBJECT ${source})
-    set(VENDRAMIX_LAYERS ${VENDRAMIX_LAYERS} ${target} PARENT_SCOPE)
 endfunction()
+
+file(GLOB resource_files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/*.*)
+list(FILTER resource_files EXCLUDE REGEX "\\.md$")
+set(made ${CMAKE_BINARY_DIR}/resources)
+file(MAKE_DIRECTORY ${made})
+
+# Databases.
+find_program(SQLITE3 sqlite3 REQUIRED)
+set(data ${CMAKE_SOURCE_DIR}/resources/data)
+add_custom_command(OUTPUT ${made}/countries.db
+    COMMAND ${CMAKE_COMMAND} -E rm -f ${made}/countries.db
+    COMMAND ${SQLITE3} ${made}/countries.db ".read ${CMAKE_SOURCE_DIR}/tools/countries.sql"
+    DEPENDS ${data}/iso3166.tab ${CMAKE_SOURCE_DIR}/tools/countries.sql
+    WORKING_DIRECTORY ${data} VERBATIM)
+list(APPEND resource_files ${made}/countries.db)
+
+# Icons.
+set(icons placeholder_for_missing.png)
+list(TRANSFORM icons PREPEND ${made}/)
+add_executable(draw_icons ${CMAKE_SOURCE_DIR}/tools/DrawIcons.cpp)
+target_link_libraries(draw_icons PRIVATE vendramix_warnings deps::png)
+add_custom_command(OUTPUT ${icons} COMMAND draw_icons ${icons} VERBATIM)
+list(APPEND resource_files ${icons})
+
+embed_files(resources ${resource_files})
+list(APPEND VENDRAMIX_LAYERS resources)

@@ -10,12 +10,19 @@
 #include "platform/stack_trace.h"
 
 TEST(ModuleResources, AreFoundByFileNameInAnyCase) {
-    const auto text = platform::moduleResource("CssColors.lua");
-    ASSERT_TRUE(text.data());
-    const std::string_view content(reinterpret_cast<const char*>(text.data()), text.size());
-    EXPECT_NE(content.find("Chocolate = 0xD2691E"), content.npos);
-    EXPECT_TRUE(content.ends_with("}\n"));
-    EXPECT_EQ(platform::moduleResource("CSSCOLORS.LUA").data(), text.data());
+    const struct {
+        const char *name, *begins, *ends;
+    } files[] = {
+        {"CssColors.lua", "-- The named colours", "}\n"},
+        {"COUNTRIES.DB", "SQLite format 3", ""},
+        {"placeholder_for_missing.png", "\x89PNG\r\n", "\xAE\x42\x60\x82"},
+    };
+    for (const auto& file : files) {
+        const auto bytes = platform::moduleResource(file.name);
+        const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        EXPECT_TRUE(content.starts_with(file.begins)) << file.name;
+        EXPECT_TRUE(content.ends_with(file.ends)) << file.name;
+    }
     EXPECT_FALSE(platform::moduleResource("CssColors").data());
 }
 
