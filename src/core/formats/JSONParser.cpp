@@ -10,6 +10,7 @@
 #include "core/remote/HandedOutReferences.h"
 #include "core/text/characters.h"
 #include "core/text/numberText.h"
+#include "core/values/Base64.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/BaseNumber.h"
 #include "core/values/UnitText.h"
