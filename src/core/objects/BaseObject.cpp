@@ -8,6 +8,7 @@
 #include "core/objects/BaseNull.h"
 #include "core/objects/WeakRefObject.h"
 #include "core/remote/HandedOutReferences.h"
+#include "core/remote/RemoteClass.h"
 #include "core/text/numberText.h"
 #include "core/threads/BaseThread.h"
 
@@ -159,3 +160,17 @@ void BaseObject::throwCastException(BaseObject* object, const std::type_info& ta
                                             static_cast<void*>(object), object->getClass(), typeid(*object).name(),
                                             target.name()));
 }
+
+// What peers may call on every object
+
+static const RemoteClass<BaseObject> remote{
+    {"BaseString* toString()", [](BaseObject* object) { return BaseObject::toString(object, describe::Lua); }},
+    {"void retain()", HandedOutReferences::add},
+    {"void release()",
+     [](BaseObject* object) {
+         if (!HandedOutReferences::giveBack(object)) throwException("All references were given back already"_S);
+     }},
+    {"LiteralString getClass()", &BaseObject::getClass},
+    {"LiteralString getRTIClass()", [](BaseObject* object) { return std::string_view(typeid(*object).name()); }},
+    {"bool isEqual(BaseObject* otherObject)", objectsAreEqual},
+};
