@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "core/formats/byteOrder.h"
-#include "core/io/BaseFile.h"
 #include "core/remote/RemoteClass.h"
 #include "core/values/BaseBuffer.h"
 
@@ -48,10 +47,14 @@ void BaseMD5::processBlock(const uint8_t* block) {
             b += std::rotl(sum, turns[i & 3]);
         }
     };
-    round(0, {7, 12, 17, 22}, [&] { return (b & c) | (~b & d); }, [](int i) { return i; });
-    round(16, {5, 9, 14, 20}, [&] { return (b & d) | (c & ~d); }, [](int i) { return 5 * i + 1; });
-    round(32, {4, 11, 16, 23}, [&] { return b ^ c ^ d; }, [](int i) { return 3 * i + 5; });
-    round(48, {6, 10, 15, 21}, [&] { return c ^ (b | ~d); }, [](int i) { return 7 * i; });
+    round(
+        0, {7, 12, 17, 22}, [&] { return (b & c) | (~b & d); }, [](int i) { return i; });
+    round(
+        16, {5, 9, 14, 20}, [&] { return (b & d) | (c & ~d); }, [](int i) { return 5 * i + 1; });
+    round(
+        32, {4, 11, 16, 23}, [&] { return b ^ c ^ d; }, [](int i) { return 3 * i + 5; });
+    round(
+        48, {6, 10, 15, 21}, [&] { return c ^ (b | ~d); }, [](int i) { return 7 * i; });
     state_ = {state_[0] + a, state_[1] + b, state_[2] + c, state_[3] + d};
 }
 
@@ -78,20 +81,6 @@ void BaseMD5::appendBuffer(BaseBuffer* buffer) {
 
 void BaseMD5::appendString(BaseString* string) {
     if (string) appendBytes(string->utf8(), string->length());
-}
-
-bool BaseMD5::appendFile(BaseFile* file) {
-    if (!file || !file->openExisting(true) || !file->setOffset(0)) return false;
-    constexpr std::size_t chunkSize = 4096;
-    const uint8_t* chunk = nullptr;
-    int64_t read = 0;
-    while (const std::size_t size = file->getNextBytes(chunk, chunkSize)) {
-        appendBytes(chunk, size);
-        read += static_cast<int64_t>(size);
-    }
-    const bool isComplete = read >= file->getLength();
-    file->commitAtomicWrite();
-    return isComplete;
 }
 
 std::array<uint8_t, 16> BaseMD5::digest() {
@@ -133,16 +122,6 @@ BaseString* BaseMD5::md5HexOfString(BaseString* string) {
 BaseString* BaseMD5::md5HexOfObject(BaseObject* object, uint32_t flags) {
     BaseAutoreleaseInstance pool;
     return pool.keep(md5HexOfString(object ? toString(object, flags) : ""_S));
-}
-
-BaseString* BaseMD5::md5HexOfFile(BaseString* path) {
-    BaseAutoreleaseInstance pool;
-    return path ? pool.keep(md5HexOfStream(make<BaseFile>(path))) : nullptr;
-}
-
-BaseString* BaseMD5::md5HexOfStream(BaseFile* file) {
-    BaseMD5 md5;
-    return md5.appendFile(file) ? md5.hexDigest() : nullptr;
 }
 
 static const RemoteClass<BaseMD5> remote{

@@ -241,8 +241,7 @@ BaseObject* JSONParser::Parser::valueOfMarkedString(BaseString* string) {
     if (!content.ends_with(')')) return string;
     content.remove_suffix(1);
     constexpr std::string_view bytesMark = "\033B64(", referenceMark = "\033OBJ(0x";
-    if (content.starts_with(bytesMark))
-        return base64DecodeString(str(content.substr(bytesMark.size())))->mutableCopy();
+    if (content.starts_with(bytesMark)) return base64DecodeString(str(content.substr(bytesMark.size())))->mutableCopy();
     if (!content.starts_with(referenceMark)) return string;
 
     uintptr_t address = 0;

@@ -3,7 +3,6 @@
 #include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 #include "core/objects/BaseNull.h"
-#include "core/objects/Description.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/characters.h"
 #include "core/threads/BaseThread.h"

@@ -8,6 +8,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/logging/BaseException.h"
+#include "core/objects/Description.h"
 
 namespace rpc {
 

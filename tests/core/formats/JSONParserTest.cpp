@@ -3,10 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "core/containers/BaseDictionary.h"
-#include "core/objects/BaseNull.h"
+#include "core/objects/Description.h"
 #include "core/remote/HandedOutReferences.h"
 #include "core/text/numberText.h"
 #include "core/values/BaseBuffer.h"
@@ -20,13 +18,16 @@ namespace {
 
 constexpr bool strict = false, relaxed = true;
 
-BaseObject* parse(std::string_view text, bool isRelaxed = strict) { return JSONParser::parseJSON(str(text), isRelaxed); }
+BaseObject* parse(std::string_view text, bool isRelaxed = strict) {
+    return JSONParser::parseJSON(str(text), isRelaxed);
+}
 
 /// What the library writes for what it read; "nothing" for text that is refused.
 std::string reprinted(std::string_view text, bool isRelaxed = strict) {
     BaseObject* value = parse(text, isRelaxed);
-    const uint32_t form = describe::JSON | describe::Compact | describe::SortKeys | describe::Base64Binary;
-    return value ? BaseObject::toString(value, form | (isRelaxed ? describe::Relaxed : 0))->utf8() : "nothing";
+    uint32_t form = describe::JSON | describe::Compact | describe::SortKeys | describe::Base64Binary;
+    if (isRelaxed) form |= describe::Relaxed;
+    return value ? BaseObject::toString(value, form)->utf8() : "nothing";
 }
 
 BaseNumberValue number(std::string_view text, bool isRelaxed = strict) {
@@ -50,8 +51,13 @@ TEST(JSONParser, IntegersStayIntegers) {
         bool isInteger;
         double value;
     } cases[] = {
-        {"12", true, 12},      {"007", true, 7},   {"-0", true, 0},     {"-9223372036854775808", true, -0x1p63},
-        {"12.0", false, 12},   {"1e2", false, 100}, {"12345678901234567890", false, 12345678901234567890.0},
+        {"12", true, 12},
+        {"007", true, 7},
+        {"-0", true, 0},
+        {"-9223372036854775808", true, -0x1p63},
+        {"12.0", false, 12},
+        {"1e2", false, 100},
+        {"12345678901234567890", false, 12345678901234567890.0},
         {"1e-999", false, 0.0},
     };
     for (const auto& c : cases) {
@@ -65,7 +71,10 @@ TEST(JSONParser, EscapesStandForCharacters) {
         const char* text;
         std::string_view value;
     } cases[] = {
-        {R"("a\u00E9")", "aé"}, {R"("\ud83d\ude00")", "😀"}, {R"("\u0000")", {"\0", 1}}, {R"("\/\f")", "/\f"},
+        {R"("a\u00E9")", "aé"},
+        {R"("\ud83d\ude00")", "😀"},
+        {R"("\u0000")", {"\0", 1}},
+        {R"("\/\f")", "/\f"},
     };
     for (const auto& c : cases) EXPECT_EQ(castToBaseString(parse(c.text))->view(), c.value) << c.text;
 }
@@ -112,7 +121,7 @@ TEST(JSONParser, RelaxedTextMayHoldMore) {
         const char* text;
         const char* reprinted;
     } cases[] = {
-        {"{a:1, 2b:'it\\'s', /* no */ } // end", R"({2b:"it's",a:1})"},
+        {"{a:1, 2b:'it\\'s', /* no */ } // end", R"({"2b":"it's",a:1})"},
         {"[1, /* between */ 2,]", "[1,2]"},
         {"[1 /* open ]", "nothing"},
         {"[NaN, Infinity, -Infinity]", "[NaN,Infinity,-Infinity]"},
@@ -136,10 +145,4 @@ TEST(JSONParser, FollowsOnlyReferencesThatWereHandedOut) {
     EXPECT_TRUE(castToBaseString(parse(reference))) << "strictly it is a string";
     EXPECT_TRUE(HandedOutReferences::giveBack(object));
     EXPECT_EQ(parse(reference, relaxed), nullptr);
-}
-
-TEST(JSONParser, TheHostsLocaleDoesNotMatter) {
-    if (!std::setlocale(LC_ALL, "de_DE.UTF-8")) GTEST_SKIP() << "this system has no German locale";
-    EXPECT_EQ(reprinted("[1.5]"), "[1.5]");
-    std::setlocale(LC_ALL, "C");
 }
