@@ -1,0 +1,90 @@
+#include "core/io/fileNames.h"
+
+#include <algorithm>
+
+#include "core/text/BaseString.h"
+#include "core/text/Utf8.h"
+#include "core/text/characters.h"
+
+namespace fileNames {
+
+namespace {
+
+constexpr uint32_t firstPrivateCharacter = 0xF000;
+
+bool isForbidden(char byte) {
+    constexpr std::string_view punctuation = "\\:*?\"<>|";
+    return static_cast<unsigned char>(byte) < 32 || punctuation.find(byte) != punctuation.npos;
+}
+
+/// True for names that open a device in whatever folder they are looked for: "con", "Nul.txt", "com1 .tar.gz".
+bool isDevice(std::string_view name) {
+    std::string stem(name.substr(0, name.find('.')));
+    stem.erase(stem.find_last_not_of(' ') + 1);
+    std::transform(stem.begin(), stem.end(), stem.begin(), characters::lower);
+    if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return true;
+    return stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) && characters::isDigit(stem[3]);
+}
+
+/// Whether Windows would drop the last byte of the name. Names of two bytes keep their dot, as ".." must.
+bool losesLastByte(std::string_view name) { return name.ends_with(' ') || (name.size() > 2 && name.ends_with('.')); }
+
+/// The byte behind the three bytes of an encoded character, or -1 where none stands.
+int encodedByteAt(std::string_view text, std::size_t position) {
+    if (position + 3 > text.size() || text[position] != '\xEF') return -1;
+    const char middle = text[position + 1];
+    if (middle != '\x80' && middle != '\x81') return -1;
+    return (text[position + 2] & 0x3F) | (middle == '\x81' ? 0x40 : 0);
+}
+
+}  // namespace
+
+std::string encoded(std::string_view name) {
+    const std::size_t changedForDevice = isDevice(name) ? 2 : name.npos;
+    const std::size_t changedAtEnd = losesLastByte(name) ? name.size() - 1 : name.npos;
+    std::string result;
+    result.reserve(name.size() + 2);
+    for (std::size_t i = 0; i < name.size(); ++i) {
+        if (i == changedForDevice || i == changedAtEnd || isForbidden(name[i])) {
+            char bytes[6];
+            result.append(bytes, utf8::encode(firstPrivateCharacter + static_cast<unsigned char>(name[i]), bytes));
+        } else {
+            result += name[i];
+        }
+    }
+    return result;
+}
+
+std::string encodedPath(std::string_view path) {
+    std::string generic(path);
+    std::replace(generic.begin(), generic.end(), '\\', '/');
+    const bool hasDrive = generic.size() >= 2 && generic[1] == ':' && (generic.size() == 2 || generic[2] == '/');
+
+    std::string result = generic.substr(0, hasDrive ? 2 : 0);
+    for (std::size_t start = result.size(); start < generic.size();) {
+        const std::size_t end = std::min(generic.find('/', start), generic.size());
+        result += encoded(std::string_view(generic).substr(start, end - start));
+        if (end < generic.size()) result += '/';
+        start = end + 1;
+    }
+    return result;
+}
+
+std::string decoded(std::string_view text) {
+    std::string result;
+    result.reserve(text.size());
+    for (std::size_t i = 0; i < text.size();) {
+        const int byte = encodedByteAt(text, i);
+        result += byte < 0 ? text[i] : static_cast<char>(byte);
+        i += byte < 0 ? 1 : 3;
+    }
+    return result;
+}
+
+}  // namespace fileNames
+
+BaseString* decodeFileName(BaseString* text) {
+    if (!text) return nullptr;
+    const std::string decoded = fileNames::decoded(text->view());
+    return decoded.size() == text->length() ? text : str(decoded);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+class BaseString;
+
+/// Names as they stand on disk. In the engine a name may hold any byte and "/" is the only separator; what Windows
+/// refuses or drops is written with characters from U+F000 on. All systems do so, since folders move between them.
+namespace fileNames {
+
+/// Encodes one component of a path. An encoded name stays as it is.
+std::string encoded(std::string_view name);
+
+/// Encodes every component; "\" separates as "/" does, and a leading drive such as "C:" stays.
+std::string encodedPath(std::string_view path);
+
+/// The name or path that was encoded.
+std::string decoded(std::string_view text);
+
+}  // namespace fileNames
+
+/// `fileNames::decoded` for objects: the text itself where nothing is encoded.
+BaseString* decodeFileName(BaseString* text);
