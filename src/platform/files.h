@@ -38,6 +38,11 @@ struct FileStatus {
 FileStatus fileStatus(std::string_view path);
 bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified);
 
+/// Whether the entry itself only points to another one, which may be missing.
+bool isLink(std::string_view path);
+/// Deletes a file, an empty folder, or a link without what it points to.
+bool removeEntry(std::string_view path);
+
 /// Whether listings leave the entry out: the name decides on Linux, an attribute on Windows.
 bool isHidden(std::string_view path);
 /// Gives the attribute to an entry whose name begins with a dot; on Linux the name is enough.

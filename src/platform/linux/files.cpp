@@ -65,6 +65,13 @@ bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
     return utimensat(AT_FDCWD, std::string(path).c_str(), times, 0) == 0;
 }
 
+bool isLink(std::string_view path) {
+    struct stat status {};
+    return lstat(std::string(path).c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+bool removeEntry(std::string_view path) { return std::remove(std::string(path).c_str()) == 0; }
+
 bool isHidden(std::string_view path) { return filePath(path).filename().native().starts_with('.'); }
 bool hideFile(std::string_view path) { return isHidden(path); }
 

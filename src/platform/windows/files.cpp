@@ -128,6 +128,21 @@ bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
     return (entry.isOpen() && SetFileTime(entry.handle, nullptr, &access, &change)) || failed();
 }
 
+bool isLink(std::string_view path) {
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(widened(path).c_str(), &found);
+    if (search == INVALID_HANDLE_VALUE) return false;
+    FindClose(search);
+    // Files that a cloud service brings when they are read are reparse points too, but no links.
+    return found.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT &&
+           (found.dwReserved0 == IO_REPARSE_TAG_SYMLINK || found.dwReserved0 == IO_REPARSE_TAG_MOUNT_POINT);
+}
+
+bool removeEntry(std::string_view path) {
+    const std::wstring name = widened(path);
+    return RemoveDirectoryW(name.c_str()) || DeleteFileW(name.c_str()) || failed();
+}
+
 bool isHidden(std::string_view path) {
     const DWORD attributes = GetFileAttributesW(widened(path).c_str());
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_HIDDEN;

@@ -1,0 +1,365 @@
+#include "core/io/BaseFile.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <system_error>
+
+#include "core/containers/BaseDictionary.h"
+#include "core/logging/log.h"
+#include "core/text/paths.h"
+#include "core/values/BaseDate.h"
+#include "core/values/BaseMutableBuffer.h"
+
+namespace {
+
+constexpr std::size_t chunkSize = 8192;
+constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+
+std::string lastError() { return std::generic_category().message(errno); }
+
+std::string systemPath(BaseString* path) {
+    return std::string(paths::withoutTrailingSlash(fileNames::encodedPath(orEmpty(path)->view())));
+}
+
+void hideDotName(std::string_view systemPath) {
+    if (paths::lastComponent(systemPath).starts_with('.')) platform::hideFile(systemPath);
+}
+
+}  // namespace
+
+BaseFile::BaseFile(BaseString* path, OpenMode mode) : path_(systemPath(path)), status_(platform::fileStatus(path_)) {
+    switch (mode) {
+        case MustExist:
+        case OpenForReading:
+            if (!exists()) {
+                const bool isMissing = status_.kind == platform::FileKind::Missing;
+                logInfo("%S : %s", path, isMissing ? lastError() : "File does not exists");
+                return;
+            }
+            isValid_ = mode == MustExist || openExisting(true);
+            break;
+        case CreateIfMissing:
+            isValid_ = exists() || createEmptyFile();
+            break;
+        case CreateEmpty:
+            isValid_ = createEmptyFile();
+            break;
+        case OpenEmpty:
+            isValid_ = createEmptyFile() && openExisting(false);
+            break;
+        case OpenForAppending:
+            isValid_ = (exists() || createEmptyFile()) && openExisting(false) && setOffset(getLength());
+            break;
+        case AnyPath:
+            isValid_ = true;
+    }
+}
+
+BaseFile::~BaseFile() {
+    closeStream();
+    if (!atomicPath_.empty() && !isResumable_) platform::removeEntry(atomicPath_);
+    if (deletesOnDestroy_) remove();
+}
+
+BaseString* BaseFile::getPath() const { return str(fileNames::decoded(path_)); }
+BaseString* BaseFile::getName() const { return str(fileNames::decoded(paths::lastComponent(path_))); }
+
+bool BaseFile::isHidden() const { return paths::lastComponent(path_).starts_with('.') || platform::isHidden(path_); }
+
+bool BaseFile::isDotOrDotDot() const {
+    const std::string_view name = paths::lastComponent(path_);
+    return isDirectory() && (name == "." || name == "..");
+}
+
+BaseDate* BaseFile::modificationDate() const { return make<BaseDate>(static_cast<double>(status_.modified)); }
+
+BaseDictionary* BaseFile::attributes() {
+    const auto date = [](int64_t seconds) { return make<BaseDate>(static_cast<double>(seconds)); };
+    auto* result = Dict("fa_name"_S, getName(),  //
+                        "fa_type"_S,
+                        isRegularFile() ? "ft_reg"
+                        : isDirectory() ? "ft_dir"
+                                        : "ft_spc",            //
+                        "fa_size"_S, getLength(),              //
+                        "fa_cdate"_S, date(status_.created),   //
+                        "fa_mdate"_S, date(status_.modified),  //
+                        "fa_adate"_S, date(status_.accessed),  //
+                        "fa_ctx"_S, context);
+    if (isRegularFile() && resumeOffset > 0) result->setObjectForKey(resumeOffset, "fa_to"_S);
+    if (isRegularFile() && isResumable_) result->setObjectForKey(true, "fa_res"_S);
+    return result;
+}
+
+void BaseFile::setFileDatesFromAttributes(BaseDictionary* attributes) {
+    auto* accessed = orEmpty(attributes)->objectForKey<BaseDate>("fa_adate"_S);
+    auto* modified = orEmpty(attributes)->objectForKey<BaseDate>("fa_mdate"_S);
+    if (!accessed || !modified) return logInfo("Unable to change file times, at least one date is missing");
+    const auto wholeSeconds = [](BaseDate* date) { return static_cast<int64_t>(std::floor(date->seconds())); };
+    if (!platform::setFileTimes(path_, wholeSeconds(accessed), wholeSeconds(modified)))
+        logWarning("Unable to change file times of '%S'", getPath());
+}
+
+// Streams
+
+bool BaseFile::openStream(const std::string& path, std::string_view mode) {
+    stream_ = platform::openFile(path, mode);
+    position_ = 0;
+    lastTransfer_ = Transfer::None;
+    hasFailed_ = false;
+    return stream_ != nullptr;
+}
+
+bool BaseFile::closeStream() {
+    if (stream_ && std::fclose(std::exchange(stream_, nullptr)) != 0) hasFailed_ = true;
+    return !hasFailed_;
+}
+
+bool BaseFile::createEmptyFile() {
+    // Emptied in place, since Windows refuses to create a file over a hidden one.
+    std::error_code error;
+    if (isRegularFile())
+        std::filesystem::resize_file(platform::filePath(path_), 0, error);
+    else if (std::FILE* file = platform::openFile(path_, "ab"))
+        std::fclose(file);
+    else
+        error = {errno, std::generic_category()};
+
+    if (error)
+        logError("Unable to create file '%S' : %s", getPath(), error.message());
+    else
+        hideDotName(path_);
+    status_ = platform::fileStatus(path_);
+    return !error;
+}
+
+bool BaseFile::openExisting(bool readOnly) {
+    return stream_ || (isRegularFile() && openStream(path_, readOnly ? "rb" : "rb+"));
+}
+
+void BaseFile::turnTo(Transfer transfer) {
+    if (lastTransfer_ != Transfer::None && lastTransfer_ != transfer) platform::seekFile(stream_, position_, SEEK_SET);
+    lastTransfer_ = transfer;
+}
+
+std::size_t BaseFile::readBytes(void* buffer, std::size_t size) {
+    if (!stream_) return 0;
+    turnTo(Transfer::Read);
+    const std::size_t count = std::fread(buffer, 1, size, stream_);
+    position_ += static_cast<int64_t>(count);
+    return count;
+}
+
+void BaseFile::passByteOrderMark() {
+    char start[byteOrderMark.size()];
+    if (std::string_view(start, readBytes(start, sizeof start)) != byteOrderMark) setOffset(0);
+}
+
+bool BaseFile::readIO(void* buffer, std::size_t& size) {
+    if (position_ == 0) passByteOrderMark();
+    size = readBytes(buffer, size);
+    return size > 0;
+}
+
+bool BaseFile::writeIO(const void* bytes, std::size_t size) {
+    if (!stream_) return false;
+    turnTo(Transfer::Write);
+    const std::size_t count = std::fwrite(bytes, 1, size, stream_);
+    position_ += static_cast<int64_t>(count);
+    status_.size = std::max(status_.size, position_);
+    if (count != size) hasFailed_ = true;
+    return count == size;
+}
+
+bool BaseFile::flush() {
+    if (!stream_) return false;
+    if (std::fflush(stream_) != 0) hasFailed_ = true;
+    return !hasFailed_;
+}
+
+bool BaseFile::skip(int64_t count) { return setOffset(position_ + count); }
+
+bool BaseFile::setOffset(int64_t position) {
+    if (!stream_) return false;
+    if (!platform::seekFile(stream_, position, SEEK_SET)) {
+        logError("setOffset failed %s", lastError());
+        return false;
+    }
+    position_ = position;
+    lastTransfer_ = Transfer::None;
+    return true;
+}
+
+int64_t BaseFile::getLength() {
+    if (!isRegularFile()) return 0;
+    if (status_.size == 0) status_ = platform::fileStatus(openPath());  // somebody else may have filled it
+    return status_.size;
+}
+
+std::size_t BaseFile::getNextBytes(const uint8_t*& bytes, std::size_t max) {
+    bytes = nullptr;
+    if (!stream_) return 0;
+    if (!chunk_) chunk_ = makeRetained<BaseMutableBuffer>(chunkSize);
+    chunk_->setLength(max);
+    const std::size_t count = readBytes(chunk_->mutableBytes(), chunk_->length());
+    if (count == 0 && std::ferror(stream_))
+        logWarning("File error");
+    else if (count == 0)
+        logInfo("End of file");
+    bytes = chunk_->bytes();
+    return count;
+}
+
+BaseMutableBuffer* BaseFile::getContents() {
+    if (!openExisting(true) || !setOffset(0)) return nullptr;
+    const auto length = static_cast<std::size_t>(getLength());
+    auto* contents = make<BaseMutableBuffer>(length);
+    contents->setLength(length);
+    const std::size_t count = readBytes(contents->mutableBytes(), contents->length());
+    const bool isComplete = contents->length() == length && !std::ferror(stream_);
+    commitAtomicWrite();
+    if (!isComplete) return nullptr;
+    contents->setLength(count);
+    if (contents->hasPrefix(byteOrderMark)) contents->removeBytesAtOffset(byteOrderMark.size(), 0);
+    return contents;
+}
+
+bool BaseFile::appendContentOfFile(BaseFile* other) {
+    if (!other || !other->exists()) {
+        logError("other file do not exists");
+        return false;
+    }
+    if (!other->openExisting(true) || !other->setOffset(0)) return false;
+    const uint8_t* chunk = nullptr;
+    bool isWritten = true;
+    while (const std::size_t count = isWritten ? other->getNextBytes(chunk, chunkSize) : 0)
+        isWritten = writeIO(chunk, count);
+    const bool isRead = !std::ferror(other->stream_);
+    return other->commitAtomicWrite() && isRead && isWritten;
+}
+
+bool BaseFile::writeBufferToFile(BaseBuffer* buffer) {
+    if (!buffer || !openExisting(false)) return false;
+    const bool isWritten = writeIO(buffer->bytes(), buffer->length());
+    return commitAtomicWrite() && isWritten;
+}
+
+bool BaseFile::setLength(int64_t size) {
+    if (stream_) {
+        logError("unable to set length of an open file.");
+        return false;
+    }
+    std::error_code error;
+    std::filesystem::resize_file(platform::filePath(path_), static_cast<uintmax_t>(size), error);
+    status_ = platform::fileStatus(path_);
+    return !error;
+}
+
+bool BaseFile::beginAtomicWrite(bool resumable) {
+    closeStream();
+    if (isDirectory()) return false;
+    const std::string_view name = paths::lastComponent(path_);
+    atomicPath_ = path_.substr(0, path_.size() - name.size());
+    atomicPath_.append(".").append(name).append(resumable ? ".partial" : ".temp");
+    isResumable_ = resumable;
+    status_ = platform::fileStatus(atomicPath_);
+    const bool continues = resumable && isRegularFile();
+    if (!openStream(atomicPath_, continues ? "rb+" : "wb+")) atomicPath_.clear();
+    status_ = platform::fileStatus(openPath());
+    return stream_ != nullptr;
+}
+
+bool BaseFile::commitAtomicWrite() {
+    const bool isWritten = closeStream();
+    if (atomicPath_.empty()) return isWritten;
+    const std::string newFile = std::exchange(atomicPath_, {});
+    const bool isReplaced = isWritten && platform::replaceFile(newFile, path_);
+    if (isReplaced)
+        hideDotName(path_);
+    else
+        logWarning("Unable to move atomic file to final destination");
+    if (!isWritten && !isResumable_) platform::removeEntry(newFile);
+    status_ = platform::fileStatus(path_);
+    return isReplaced;
+}
+
+bool BaseFile::replaceWith(const void* bytes, std::size_t size) {
+    if (!beginAtomicWrite(false)) return false;
+    writeIO(bytes, size);
+    return commitAtomicWrite();
+}
+
+bool BaseFile::remove(uint32_t flags) {
+    closeStream();
+    const bool isLink = platform::isLink(path_);
+    if (!exists() && !isLink) return false;
+    if (isDirectory() && !isLink && flags & WithContents) deleteDirectoryContents(getPath());
+    const bool isRemoved = platform::removeEntry(path_);
+    if (flags & WithEmptyParents) {
+        std::string_view parent = paths::parent(path_);
+        while (!parent.empty() && !platform::isLink(parent) && platform::removeEntry(parent))
+            parent = paths::parent(parent);
+    }
+    status_ = platform::fileStatus(path_);
+    return isRemoved;
+}
+
+// By path
+
+BaseFile* BaseFile::fileAtPath(BaseString* path, OpenMode mode) {
+    if (!path) return nullptr;
+    auto* file = make<BaseFile>(path, mode);
+    return file->isValid() ? file : nullptr;
+}
+
+bool BaseFile::fileExistsAtPath(BaseString* path) { return path && makeRetained<BaseFile>(path)->exists(); }
+
+BaseMutableBuffer* BaseFile::contentsAtPath(BaseString* path) {
+    if (!path) return nullptr;
+    return makeRetained<BaseFile>(path, MustExist)->getContents();
+}
+
+bool BaseFile::writeStringToFile(BaseString* path, BaseString* string) {
+    return path && makeRetained<BaseFile>(path)->replaceWith(orEmpty(string)->utf8(), orEmpty(string)->length());
+}
+
+bool BaseFile::writeBufferToPath(BaseString* path, BaseBuffer* buffer) {
+    return path && buffer && makeRetained<BaseFile>(path)->replaceWith(buffer->bytes(), buffer->length());
+}
+
+bool BaseFile::deleteFile(BaseString* path, uint32_t flags) {
+    return path && makeRetained<BaseFile>(path)->remove(flags);
+}
+
+void BaseFile::hideIfDotName(BaseString* path) { hideDotName(systemPath(path)); }
+
+bool BaseFile::copyFile(BaseString* source, BaseString* destination) {
+    if (!source || !destination) return false;
+    BaseAutoreleaseInstance pool;
+    auto* from = make<BaseFile>(source, MustExist);
+    if (from->isDirectory()) return copyDirectoryContents(source, destination);
+    auto* to = make<BaseFile>(destination);
+    std::error_code error;
+    if (std::filesystem::equivalent(platform::filePath(from->path_), platform::filePath(to->path_), error))
+        return false;
+    return from->openExisting(true) && to->beginAtomicWrite(false) && to->appendContentOfFile(from) &&
+           to->commitAtomicWrite();
+}
+
+bool BaseFile::movePath(BaseString* source, BaseString* destination) {
+    if (!source || !destination) return false;
+    const std::string from = systemPath(source), to = systemPath(destination);
+    std::error_code error;
+    std::filesystem::rename(platform::filePath(from), platform::filePath(to), error);
+    if (error && !copyFile(source, destination)) {
+        logError("%S -> %S: %s", source, destination, error.message());
+        return false;
+    }
+    if (error) deleteFile(source, WithContents);
+    hideDotName(to);
+    return true;
+}
+
+std::FILE* fopenUTF8(const char* path, const char* mode) {
+    return platform::openFile(fileNames::encodedPath(path), mode);
+}
