@@ -260,7 +260,7 @@ uint32_t BaseArray::removeObjectsPassingTest(const std::function<bool(BaseObject
 }
 
 uint32_t BaseArray::removeObject(BaseObject* object) {
-    return object ? removeObjectsPassingTest([=](BaseObject* item) { return item->isEqual(object); }) : 0;
+    return object ? removeObjectsPassingTest([=](BaseObject* item) { return objectsAreEqual(item, object); }) : 0;
 }
 
 uint32_t BaseArray::removeObjectsInArray(BaseArray* other) {

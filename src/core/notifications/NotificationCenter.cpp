@@ -60,8 +60,7 @@ void NotificationCenter::notify(BaseString* name, BaseDictionary* data, BaseObje
                                 NotificationThread mode) {
     BaseAutoreleaseInstance pool;
     const auto post = completion ? std::make_shared<PostCompletion>(std::move(completion)) : nullptr;
-    auto* subscriptions =
-        static_cast<BaseTypedArray<NotificationSubscription>*>(sharedInstance()->subscriptions_->arrayForKey(name));
+    BaseArray* subscriptions = sharedInstance()->subscriptions_->arrayForKey(name);
     if (subscriptions->count() == 0) {
         const bool isMethod = name && name->view().find("::") != std::string_view::npos;
         if (isMethod) logError("No object responded to method '%s'", name);
@@ -70,8 +69,9 @@ void NotificationCenter::notify(BaseString* name, BaseDictionary* data, BaseObje
 
     WeakRefObject* senderReference = BaseObject::weakReference(sender);
     std::exception_ptr thrown;
-    for (auto* subscription : *subscriptions) {
+    for (BaseObject* item : *subscriptions) {
         BaseAutoreleaseInstance turn;
+        auto* subscription = static_cast<NotificationSubscription*>(item);
         if (post) ++post->messageCount;
         try {
             deliver(subscription->mode,

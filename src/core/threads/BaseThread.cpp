@@ -14,46 +14,81 @@
 #include "platform/clock.h"
 #include "platform/process.h"
 
-struct BaseThread::Control {
-    std::mutex mutex;
-    std::condition_variable changed;
-    State state = Idle;
-    std::thread::id threadId;
-    std::atomic<bool> running = false;  ///< changes under the mutex
-    std::deque<Call> calls;
-    uint64_t callsPosted = 0;  ///< in total
-
-    void setState(State newState) {
-        {
-            std::lock_guard lock(mutex);
-            state = newState;
-        }
-        changed.notify_all();
-    }
-    uint64_t callsTaken() const { return callsPosted - calls.size(); }
-};
-
 namespace {
 
 thread_local BaseThread* currentThread = nullptr;
 
-/// A moment to wait for, by a clock that nobody sets and that stands still while the machine sleeps.
-class Deadline {
+/// Lets threads sleep until something has happened since they last looked. Its lock is held for no longer than that, so
+/// that `happened` may be called under any other.
+class Happenings {
 public:
-    explicit Deadline(double seconds)
-        : end_(platform::monotonicSeconds() + (seconds > 0 ? std::min(seconds, longest) : 0)) {}
-    double secondsLeft() const { return end_ - platform::monotonicSeconds(); }
-    bool hasPassed() const { return secondsLeft() <= 0; }
-    void wait(std::unique_lock<std::mutex>& lock, std::condition_variable& changed) const {
-        changed.wait_for(lock, std::chrono::duration<double>(secondsLeft()));
+    uint64_t count() {
+        std::lock_guard lock(mutex_);
+        return count_;
+    }
+    void happened() {
+        {
+            std::lock_guard lock(mutex_);
+            ++count_;
+        }
+        changed_.notify_all();
+    }
+    void sleepSince(uint64_t seen, double seconds) {
+        std::unique_lock lock(mutex_);
+        changed_.wait_for(lock, std::chrono::duration<double>(seconds), [=, this] { return count_ != seen; });
     }
 
 private:
-    static constexpr double longest = 1e9;  // what clocks can still add up
-    double end_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    uint64_t count_ = 0;
 };
 
+/// By a clock that nobody sets and that stands still while the machine sleeps.
+double momentIn(double seconds) {
+    constexpr double longest = 1e9;  // what clocks can still add up
+    return platform::monotonicSeconds() + (seconds > 0 ? std::min(seconds, longest) : 0);
+}
+
 }  // namespace
+
+struct BaseThread::Control {
+    std::mutex mutex;  // for all below
+    State state = Idle;
+    std::thread::id threadId;
+    std::atomic<bool> running = false;  // read without the lock, too
+    std::deque<Call> calls;
+    uint64_t callsPosted = 0;  // in total
+    Happenings changes;
+
+    uint64_t callsTaken() const { return callsPosted - calls.size(); }
+
+    template <class Change>
+    void update(Change change) {
+        {
+            std::lock_guard lock(mutex);
+            change();
+        }
+        changes.happened();
+    }
+    void setState(State newState) {
+        update([=, this] { state = newState; });
+    }
+    /// Until the test holds, which runs under the lock; false when the deadline passes first.
+    template <class Test>
+    bool waitUntil(Test isTrue, double deadline) {
+        for (;;) {
+            const uint64_t seen = changes.count();
+            {
+                std::lock_guard lock(mutex);
+                if (isTrue()) return true;
+            }
+            const double left = deadline - platform::monotonicSeconds();
+            if (left <= 0) return false;
+            changes.sleepSince(seen, left);
+        }
+    }
+};
 
 BaseThread::BaseThread(bool keepsSelfReference)
     : control_(std::make_shared<Control>()), keepsSelfReference_(keepsSelfReference) {
@@ -84,18 +119,18 @@ bool BaseThread::startThread() {
     control_->state = Starting;
     control_->running = true;
     takeOwnReference();
-    control_->changed.wait(lock, [this] { return control_->state != Starting; });
+    lock.unlock();
+    control_->waitUntil([this] { return control_->state != Starting; }, momentIn(forever));
     return true;
 }
 
 void BaseThread::threadEntryPoint(BaseThread* thread, std::shared_ptr<Control> control) {
     BaseAutoreleaseInstance pool;
     currentThread = thread;
-    {
-        std::lock_guard lock(control->mutex);  // which the starter holds until all is recorded
+    // The starter holds the lock until all is recorded; somebody else may have asked for the end since.
+    control->update([&] {
         if (control->state == Starting) control->state = Running;
-    }
-    control->changed.notify_all();
+    });
 
     BaseObject* object = thread->object_;
     const bool keepsObject = thread->keepsSelfReference_;
@@ -110,6 +145,7 @@ void BaseThread::threadEntryPoint(BaseThread* thread, std::shared_ptr<Control> c
     }
     logDebug("%S finished", name);
 
+    // From here on somebody else may destroy an object that the thread doesn't keep.
     control->setState(Finished);
     currentThread = nullptr;
     if (keepsObject) releaseOwnReference(object);
@@ -152,8 +188,7 @@ bool BaseThread::isFinished() const {
 }
 
 void BaseThread::waitForState(State state) const {
-    std::unique_lock lock(control_->mutex);
-    control_->changed.wait(lock, [this, state] { return control_->state == state; });
+    control_->waitUntil([=, this] { return control_->state == state; }, momentIn(forever));
 }
 
 // Who holds the object
@@ -175,10 +210,7 @@ void BaseThread::releaseObjectOfThread(BaseObject* object) {
     const std::shared_ptr<Control> control = dynamic_cast<BaseThread*>(object)->control_;
     const int32_t left = object->dropReference();
     if ((left & BaseObject::countMask) == 0) return object->destroy();
-    if (left & BaseObject::heldByThread && (left & BaseObject::countMask) == 1) {
-        { std::lock_guard lock(control->mutex); }  // a waiter is either before its test or asleep
-        control->changed.notify_all();
-    }
+    if (left & BaseObject::heldByThread && (left & BaseObject::countMask) == 1) control->changes.happened();
 }
 
 bool BaseThread::isHeldByOthers() const {
@@ -214,10 +246,7 @@ uint32_t BaseThread::runQueuedFunctions() {
     return count;
 }
 
-void BaseThread::updateAndNotify(const Call& change) {
-    underLock(change);
-    control_->changed.notify_all();
-}
+void BaseThread::updateAndNotify(const Call& change) { control_->update(change); }
 
 void BaseThread::underLock(const Call& work) const {
     std::lock_guard lock(control_->mutex);
@@ -238,42 +267,32 @@ bool BaseThread::checkCancellation() const {
 }
 
 bool BaseThread::waitUntil(const Predicate& isDone, double seconds) {
-    const Deadline deadline(seconds);
-    const bool isOwn = getCurrentThread() == this;
-    if (isOwn) runQueuedFunctions();
-    std::unique_lock lock(control_->mutex);
+    const double deadline = momentIn(seconds);
+    if (getCurrentThread() != this) return control_->waitUntil(isDone, deadline);
     for (;;) {
-        if (isOwn && !control_->running) {
-            if (control_->state == Finished) return true;
-            throw ThreadCancelException();
-        }
-        if (isOwn && !control_->calls.empty() && !deadline.hasPassed()) {
-            lock.unlock();
-            runQueuedFunctions();
-            lock.lock();
-            continue;
-        }
-        if (isDone()) return true;
-        if (deadline.hasPassed()) return false;
-        deadline.wait(lock, control_->changed);
+        runQueuedFunctions();
+        bool isOver = false;
+        const auto mustLook = [&] { return !control_->running || (isOver = isDone()) || !control_->calls.empty(); };
+        control_->waitUntil(mustLook, deadline);
+        if (!checkCancellation()) return true;
+        if (isOver || platform::monotonicSeconds() >= deadline) return isOver;
     }
 }
 
 uint32_t BaseThread::waitForQueuedWork(double seconds) {
-    const Deadline deadline(seconds);
-    std::unique_lock lock(control_->mutex);
-    while (control_->running && control_->calls.empty() && isHeldByOthers() && !deadline.hasPassed())
-        deadline.wait(lock, control_->changed);
-    if (!control_->running && control_->state != Finished) throw ThreadCancelException();
-    return control_->running ? static_cast<uint32_t>(control_->calls.size()) : 0;
+    const uint32_t calls = waitForCalls(seconds);
+    return checkCancellation() ? calls : 0;
+}
+
+uint32_t BaseThread::waitForCalls(double seconds) {
+    std::size_t calls = 0;
+    const auto mustLook = [&] { return !control_->running || (calls = control_->calls.size()) || !isHeldByOthers(); };
+    control_->waitUntil(mustLook, momentIn(seconds));
+    return static_cast<uint32_t>(calls);
 }
 
 void BaseThread::serveCalls() {
-    while (isRunning()) {
-        std::unique_lock lock(control_->mutex);
-        control_->changed.wait(lock,
-                               [this] { return !control_->running || !control_->calls.empty() || !isHeldByOthers(); });
-    }
+    while (isRunning()) waitForCalls(forever);
 }
 
 void BaseThread::sleep(double seconds) {

@@ -88,6 +88,8 @@ private:
 
     static void threadEntryPoint(BaseThread* thread, std::shared_ptr<Control> control);
     bool isOwnThread() const;
+    /// Also ends, with 0, when the thread is to end.
+    uint32_t waitForCalls(double seconds);
 
     void takeOwnReference();
     static void releaseOwnReference(BaseObject* object);
