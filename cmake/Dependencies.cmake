@@ -5,11 +5,11 @@ find_package(Threads REQUIRED)
 add_library(deps_system INTERFACE)
 add_library(deps::system ALIAS deps_system)
 if(WIN32)
-    target_link_libraries(deps_system INTERFACE ws2_32 dbghelp ktmw32 synchronization gdi32 ntdll)
+    target_link_libraries(deps_system INTERFACE ws2_32 dbghelp ktmw32 synchronization gdi32 ntdll opengl32)
     # All libraries are static there, which some of their headers must know.
     add_compile_definitions(CURL_STATICLIB GLEW_STATIC LZMA_API_STATIC UTF8PROC_STATIC)
 else()
-    target_link_libraries(deps_system INTERFACE Threads::Threads ${CMAKE_DL_LIBS} backtrace)
+    target_link_libraries(deps_system INTERFACE Threads::Threads ${CMAKE_DL_LIBS} backtrace GL EGL X11)
 endif()
 
 # add_dependency(NAME HEADER LIBRARY target...): deps::NAME, with what it needs in turn. HEADER is as we include it.

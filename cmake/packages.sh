@@ -7,6 +7,9 @@ linux_packages=(
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libgtest-dev libgmock-dev
     libbenchmark-dev
 )
+# A display for machines without one. It must outlive its last window, since a new one would find it restarting.
+display_packages=(xvfb xauth)
+virtual_screen="-noreset -screen 0 1920x1200x24"
 check_packages=(clang-format git)
 windows_packages=(
     g++ cmake ninja-build ccache sqlite3 g++-mingw-w64-x86-64-posix wine wine64 xvfb xauth

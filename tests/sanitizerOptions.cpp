@@ -5,4 +5,10 @@ const char* __asan_default_options();
 const char* __tsan_default_options();
 const char* __asan_default_options() { return "allocator_may_return_null=1"; }
 const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
+
+// The software renderer keeps memory until the process ends, and its threads share some without locks.
+const char* __lsan_default_suppressions();
+const char* __tsan_default_suppressions();
+const char* __lsan_default_suppressions() { return "leak:swrast_dri.so\n"; }
+const char* __tsan_default_suppressions() { return "race:swrast_dri.so\n"; }
 }

@@ -1,0 +1,88 @@
+#include <windows.h>
+
+#include "HostWindow.h"
+
+namespace {
+
+class Win32Window final : public HostWindow {
+public:
+    Win32Window(const std::string& title, int width, int height) {
+        WNDCLASSA description{};
+        description.style = CS_OWNDC;
+        description.lpfnWndProc = procedure;
+        description.hCursor = LoadCursor(nullptr, IDC_ARROW);
+        description.lpszClassName = "VendramixViewer";
+        RegisterClassA(&description);
+        RECT frame = {0, 0, width, height};
+        AdjustWindowRect(&frame, WS_OVERLAPPEDWINDOW, FALSE);
+        window_ =
+            CreateWindowExA(0, description.lpszClassName, title.c_str(), WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0,
+                            frame.right - frame.left, frame.bottom - frame.top, nullptr, nullptr, nullptr, nullptr);
+        SetWindowLongPtrA(window_, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+        context_ = GetDC(window_);
+    }
+    ~Win32Window() override {
+        if (window_) DestroyWindow(window_);
+    }
+
+    void* deviceContext() override { return context_; }
+    void* window() override { return window_; }
+
+    bool handleEvents(Listener& listener) override {
+        listener_ = &listener;
+        MSG message;
+        while (PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE)) {
+            TranslateMessage(&message);
+            DispatchMessageA(&message);
+        }
+        listener_ = nullptr;
+        return !isClosed_;
+    }
+
+    Picture picture() override {
+        RECT frame;
+        GetClientRect(window_, &frame);
+        Picture picture{static_cast<int>(frame.right), static_cast<int>(frame.bottom), {}};
+        HDC copy = CreateCompatibleDC(context_);
+        BITMAPINFO format{};
+        format.bmiHeader = {sizeof(BITMAPINFOHEADER), picture.width, -picture.height, 1, 32, BI_RGB, 0, 0, 0, 0, 0};
+        void* bits = nullptr;
+        HBITMAP bitmap = CreateDIBSection(copy, &format, DIB_RGB_COLORS, &bits, nullptr, 0);
+        HGDIOBJ before = SelectObject(copy, bitmap);
+        BitBlt(copy, 0, 0, picture.width, picture.height, context_, 0, 0, SRCCOPY);
+        GdiFlush();
+        const auto* pixels = static_cast<const uint8_t*>(bits);
+        for (int i = 0; i < picture.width * picture.height; ++i)
+            for (const int channel : {2, 1, 0}) picture.pixels.push_back(pixels[4 * i + channel]);
+        SelectObject(copy, before);
+        DeleteObject(bitmap);
+        DeleteDC(copy);
+        return picture;
+    }
+
+private:
+    static LRESULT CALLBACK procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+        auto* self = reinterpret_cast<Win32Window*>(GetWindowLongPtrA(window, GWLP_USERDATA));
+        if (self && message == WM_CLOSE) {
+            self->isClosed_ = true;
+            return 0;
+        }
+        if (self && self->listener_) {
+            if (message == WM_SIZE) self->listener_->windowResized(LOWORD(lParam), HIWORD(lParam));
+            if (message >= WM_MOUSEFIRST && message <= WM_MOUSEWHEEL)
+                self->listener_->mouseMessage(message, wParam, lParam);
+        }
+        return DefWindowProcA(window, message, wParam, lParam);
+    }
+
+    HWND window_ = nullptr;
+    HDC context_ = nullptr;
+    Listener* listener_ = nullptr;
+    bool isClosed_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<HostWindow> HostWindow::open(const std::string& title, int width, int height) {
+    return std::make_unique<Win32Window>(title, width, height);
+}

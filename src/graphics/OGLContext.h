@@ -1,0 +1,40 @@
+#pragma once
+
+#include "core/objects/BaseAutoreleaseInstance.h"
+#include "platform/gl_surface.h"
+
+/// The OpenGL context that a thread draws with. Textures and styles hear of a new or lost one by the notifications
+/// "ogl_context_created" and "ogl_context_destroyed", which reach them before the call that causes them returns.
+class OGLContext final : public Object<"OGLContext"> {
+public:
+    /// A borrowed context is somebody else's: its wrapper never unbinds or deletes it.
+    enum Ownership { Owned, Borrowed };
+
+    /// A wrapper without a context, which is made on the default window when it is first needed.
+    OGLContext() = default;
+    OGLContext(const platform::NativeWindow& window, platform::GLContext context, Ownership ownership)
+        : window_(window), context_(context), ownership_(ownership) {}
+    ~OGLContext() override;
+
+    /// The thread's context, current and made on demand; null when there can be none.
+    static OGLContext* getCurrentContext();
+    /// The context must be current already. False, with nothing changed, for null and for a wrapper without a context.
+    static bool setCurrentContext(OGLContext* context);
+    /// Forgets the thread's context without touching it: whoever owns it is about to delete it.
+    static void clearCurrentContext();
+
+    /// Counts the contexts that came after one another, so that others see that theirs is gone.
+    static int32_t loadId() { return loadId_; }
+
+    bool createGLContext();
+    void deleteGLContext();
+    platform::GLContext makeCurrent();
+
+private:
+    static Retained<OGLContext>& currentContextSlot();
+    static inline int32_t loadId_ = 0;
+
+    platform::NativeWindow window_;
+    platform::GLContext context_ = nullptr;
+    Ownership ownership_ = Owned;
+};

@@ -1,0 +1,101 @@
+#include "graphics/RenderingContext.h"
+
+#include <GL/glew.h>
+
+#include "core/logging/log.h"
+#include "graphics/OGLContext.h"
+#include "graphics/Window.h"
+
+bool loadGLFunctions() {
+    const GLenum status = glewInit();
+    // Without a window system the functions are all there, and only the window system's own are missing.
+    if (status == GLEW_OK || status == GLEW_ERROR_NO_GLX_DISPLAY) return true;
+    logError("glewInit failed: %s", reinterpret_cast<const char*>(glewGetErrorString(status)));
+    return false;
+}
+
+bool ChooseMSAAPixelFormat(const platform::NativeWindow& window, const PixelFormatRequest& request, int32_t& format) {
+    if (!loadGLFunctions()) return false;
+    switch (platform::chooseMultisampledFormat(window, request, format)) {
+        case platform::MultisampledFormat::Found:
+            return true;
+        case platform::MultisampledFormat::Unsupported:
+            logWarning("WGL_ARB_pixel_format not supported (required for full-scene MSAA)");
+            return false;
+        case platform::MultisampledFormat::NoneFits:
+            break;
+    }
+    logWarning("wglChoosePixelFormatARB couldn't find a match a suitable pixel format with %dx MSAA", request.samples);
+    return false;
+}
+
+RenderingContext::~RenderingContext() {
+    if (ownsContext_) Destroy();
+}
+
+void RenderingContext::Destroy() {
+    if (context_) platform::deleteContext(window_, std::exchange(context_, nullptr));
+}
+
+bool RenderingContext::makeCurrentContext(const platform::NativeWindow& window, int32_t format) {
+    if (!platform::setPixelFormat(window, format)) {
+        logError("SetPixelFormat failed: %S", platform::lastErrorText());
+        return false;
+    }
+    window_ = window;
+    context_ = platform::createContext(window);
+    if (!context_) {
+        logError("wglCreateContext failed: %S", platform::lastErrorText());
+        return false;
+    }
+    if (platform::makeCurrent(window, context_)) return true;
+    logError("wglMakeCurrent failed: %S", platform::lastErrorText());
+    Destroy();
+    return false;
+}
+
+bool RenderingContext::CreateImpl(Window* window, const WindowSettings& settings, PixelFormatRequest& request,
+                                  bool isFormatKnown, int32_t& format) {
+    if (!isFormatKnown) format = platform::choosePixelFormat(window->native(), request);
+    if (!format) {
+        logError("ChoosePixelFormat failed: %S", platform::lastErrorText());
+        return false;
+    }
+    if (!makeCurrentContext(window->native(), format)) return false;
+
+    if (!isFormatKnown && request.samples >= 4) {
+        if (ChooseMSAAPixelFormat(window->native(), request, format)) {
+            Destroy();
+            window->Destroy();
+            if (window->Create(settings, format)) return CreateImpl(window, settings, request, true, format);
+            logWarning("Failed to re-create the window with the same settings");
+            return false;
+        }
+        logWarning("Failed to find a pixel format with MSAA enabled");
+    }
+    if (!loadGLFunctions()) {
+        Destroy();
+        return false;
+    }
+    platform::describePixelFormat(window->native(), request);
+    return true;
+}
+
+bool RenderingContext::Create(Window* window, const WindowSettings& settings, PixelFormatRequest& request,
+                              int32_t& format) {
+    format = 0;
+    if (!CreateImpl(window, settings, request, false, format)) {
+        logError("Failed to create the application's window");
+        return false;
+    }
+    if (OGLContext::setCurrentContext(make<OGLContext>(window->native(), context_, OGLContext::Borrowed))) return true;
+    logError("Failed to register the thread's OpenGL context");
+    return false;
+}
+
+bool RenderingContext::Create(const platform::NativeWindow& window, int32_t format) {
+    if (!makeCurrentContext(window, format)) return false;
+    if (loadGLFunctions()) return true;
+    Destroy();
+    return false;
+}

@@ -1,0 +1,81 @@
+#include "vendramix.h"
+
+#include <exception>
+#include <set>
+
+#include "core/logging/BaseException.h"
+#include "core/logging/log.h"
+#include "hostapi/mtLibrary.h"
+
+namespace {
+
+/// The handles that hosts hold. Belongs to the host's thread, as every call does.
+std::set<mtLibrary*> liveHandles;
+
+/// Runs a call of the host in a pool of its own. Nothing that is thrown reaches the host, which may be written in C.
+template <class Call>
+void serve(Call call) {
+    BaseAutoreleaseInstance pool;
+    try {
+        call();
+    } catch (const BaseException& exception) {
+        logError("%S", exception.getDescription());
+    } catch (const std::exception& exception) {
+        logError("%s", exception.what());
+    }
+}
+
+/// The same for a call that needs a handle; one that was never made or is gone has no effect.
+template <class Call>
+void serve(mtLibrary* library, Call call) {
+    serve([&] {
+        if (liveHandles.contains(library))
+            call();
+        else
+            logWarning("%p is no map that lives", static_cast<void*>(library));
+    });
+}
+
+}  // namespace
+
+mtLibrary* mtCreate(void*, void* deviceContext, void* window) {
+    mtLibrary* created = nullptr;
+    serve([&] {
+        created = mtLibrary::create({deviceContext, window});
+        if (created) liveHandles.insert(created);
+    });
+    return created;
+}
+
+void mtInit(mtLibrary* library) {
+    serve(library, [=] { library->initialise(); });
+}
+
+void mtUpdate(mtLibrary* library) {
+    serve(library, [=] { library->update(); });
+}
+
+void mtResize(mtLibrary* library, int32_t x, int32_t y, int32_t width, int32_t height) {
+    serve(library, [=] { library->resize(x, y, width, height); });
+}
+
+void mtHandleWndMsg(mtLibrary* library, uint32_t, uint64_t, int64_t) {
+    serve(library, [] {});
+}
+
+void mtDestroy(mtLibrary* library) {
+    serve(library, [=] {
+        liveHandles.erase(library);
+        delete library;
+    });
+}
+
+void mtLogMessage(const char16_t* text) {
+    if (isLogged(LogLevel::Info)) serve([=] { logInfo("%S", text); });
+}
+
+int32_t mtGetVersion() { return 3; }
+
+const char* mtGetCommit() { return "4db5a75c31"; }
+
+void mtEnableVEDebug() {}

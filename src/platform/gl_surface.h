@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+/// Drawing with OpenGL on a window. Everything here belongs to the thread that draws.
+namespace platform {
+
+/// A window as hosts name it: on Windows its HDC and HWND, on Linux the Display* and the number of the Window.
+struct NativeWindow {
+    void* deviceContext = nullptr;
+    void* window = nullptr;
+
+    explicit operator bool() const { return deviceContext && window; }
+    friend bool operator==(const NativeWindow&, const NativeWindow&) = default;
+};
+
+/// What a picture needs; after a choice, what it got.
+struct PixelFormatRequest {
+    int32_t samples = 4;
+    int32_t colorBits = 32;
+    int32_t alphaBits = 8;
+    int32_t depthBits = 24;
+    int32_t stencilBits = 8;
+};
+
+struct WindowFrame {
+    int32_t x = 0, y = 0, width = 64, height = 64;
+};
+
+/// An OpenGL context, to be used with a window of its pixel format.
+using GLContext = void*;
+
+/// A hidden top-level window on the same display as `neighbour`, or on the default one. The format is a number from
+/// one of the functions below, or 0. What fails gives an empty window; `lastErrorText` tells why.
+NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour = {},
+                          int32_t format = 0);
+void destroyWindow(const NativeWindow& window);
+/// Whether the system or the user has closed the window.
+bool isClosed(const NativeWindow& window);
+
+/// The nearest format with one sample; 0 when there is none.
+int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request);
+enum class MultisampledFormat { Found, NoneFits, Unsupported };
+/// Needs a current context. The format is only written when one is found.
+MultisampledFormat chooseMultisampledFormat(const NativeWindow& window, const PixelFormatRequest& request,
+                                            int32_t& format);
+/// A window takes a format once. On Linux its visual has decided already, and any format is accepted.
+bool setPixelFormat(const NativeWindow& window, int32_t format);
+/// The format that the window has; false, with nothing written, where the system won't tell.
+bool describePixelFormat(const NativeWindow& window, PixelFormatRequest& format);
+
+/// Null on failure.
+GLContext createContext(const NativeWindow& window);
+bool makeCurrent(const NativeWindow& window, GLContext context);
+void makeNoneCurrent();
+bool isCurrent(GLContext context);
+/// Also when it is current.
+void deleteContext(const NativeWindow& window, GLContext context);
+/// For all that is drawn on a window: while it lives, a window or display that goes away makes calls fail, where some
+/// systems would end the process.
+class DrawingScope {
+public:
+    explicit DrawingScope(const NativeWindow& window);
+    ~DrawingScope();
+    DrawingScope(const DrawingScope&) = delete;
+    DrawingScope& operator=(const DrawingScope&) = delete;
+
+private:
+    struct Guard;
+    std::unique_ptr<Guard> guard_;
+};
+
+/// False when the window or its display is gone: nothing can be drawn on it any more.
+bool swapBuffers(const NativeWindow& window);
+/// 0 doesn't wait for the screen.
+void setSwapInterval(const NativeWindow& window, int32_t interval);
+
+/// A context without a window, current from now on; false where the system has none.
+bool makeOffscreenContextCurrent();
+
+/// The system's last error on this thread, with its code.
+std::string lastErrorText();
+
+}  // namespace platform

@@ -1,0 +1,319 @@
+#include "platform/gl_surface.h"
+
+#include <EGL/egl.h>
+#include <GL/glx.h>
+#include <X11/Xlib.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+namespace {
+
+/// The text of the last error that X reported for a call of ours.
+thread_local std::string lastError;
+
+Display* displayOf(const NativeWindow& window) { return static_cast<Display*>(window.deviceContext); }
+Window windowOf(const NativeWindow& window) { return reinterpret_cast<Window>(window.window); }
+
+/// While it lives, errors of X are ours: they fail the call in place of ending the process. A destroyed window and a
+/// lost display arrive this way.
+class ErrorGuard {
+public:
+    explicit ErrorGuard(const NativeWindow& window) : ErrorGuard(displayOf(window)) {}
+    explicit ErrorGuard(Display* display) : display_(display), outer_(current_) {
+        current_ = this;
+        previousHandler_ = XSetErrorHandler(noteError);
+        previousIOHandler_ = XSetIOErrorHandler(noteLostDisplay);
+        XSetIOErrorExitHandler(display, stayAlive, nullptr);
+    }
+    ~ErrorGuard() {
+        if (!outer_ && !isLost(display_)) XSync(display_, False);
+        XSetErrorHandler(previousHandler_);
+        XSetIOErrorHandler(previousIOHandler_);
+        current_ = outer_;
+    }
+    ErrorGuard(const ErrorGuard&) = delete;
+    ErrorGuard& operator=(const ErrorGuard&) = delete;
+
+    /// Whether all went well up to now.
+    bool succeeded() {
+        if (!isLost(display_)) XSync(display_, False);
+        return !hasFailed_ && !isLost(display_);
+    }
+    static bool isLost(Display* display) {
+        for (Display* lost : lostDisplays_)
+            if (lost == display) return true;
+        return false;
+    }
+
+private:
+    static int noteError(Display* display, XErrorEvent* event) {
+        char text[256];
+        XGetErrorText(display, event->error_code, text, sizeof text);
+        lastError = std::string(text) + " (code: " + std::to_string(event->error_code) + ")";
+        if (current_) current_->hasFailed_ = true;
+        return 0;
+    }
+    static int noteLostDisplay(Display* display) {
+        lastError = "The display is gone";
+        lostDisplays_.push_back(display);
+        return 0;
+    }
+    /// Outside our calls a lost display ends the process, as it does without us.
+    static void stayAlive(Display*, void*) {
+        if (!current_) std::exit(EXIT_FAILURE);
+    }
+
+    static inline ErrorGuard* current_ = nullptr;
+    static inline std::vector<Display*> lostDisplays_;
+
+    Display* display_;
+    ErrorGuard* outer_;
+    XErrorHandler previousHandler_;
+    XIOErrorHandler previousIOHandler_;
+    bool hasFailed_ = false;
+};
+
+/// The frame buffer configuration that belongs to a visual.
+GLXFBConfig configOfVisual(Display* display, VisualID visual) {
+    int count = 0;
+    GLXFBConfig* configs = glXGetFBConfigs(display, DefaultScreen(display), &count);
+    GLXFBConfig found = nullptr;
+    for (int i = 0; i < count && !found; ++i) {
+        int id = 0;
+        glXGetFBConfigAttrib(display, configs[i], GLX_VISUAL_ID, &id);
+        if (static_cast<VisualID>(id) == visual) found = configs[i];
+    }
+    if (configs) XFree(configs);
+    return found;
+}
+
+GLXFBConfig configOfWindow(const NativeWindow& window) {
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(displayOf(window), windowOf(window), &attributes)) return nullptr;
+    return configOfVisual(displayOf(window), XVisualIDFromVisual(attributes.visual));
+}
+
+/// The visual of the best configuration for the request, 0 for none.
+int32_t chooseVisual(Display* display, const PixelFormatRequest& request, int32_t samples) {
+    const int channelBits = request.colorBits >= 24 ? 8 : 1;
+    const int attributes[] = {GLX_DRAWABLE_TYPE,
+                              GLX_WINDOW_BIT,
+                              GLX_X_RENDERABLE,
+                              True,
+                              GLX_DOUBLEBUFFER,
+                              True,
+                              GLX_RED_SIZE,
+                              channelBits,
+                              GLX_GREEN_SIZE,
+                              channelBits,
+                              GLX_BLUE_SIZE,
+                              channelBits,
+                              GLX_ALPHA_SIZE,
+                              request.alphaBits,
+                              GLX_DEPTH_SIZE,
+                              request.depthBits,
+                              GLX_STENCIL_SIZE,
+                              request.stencilBits,
+                              GLX_SAMPLE_BUFFERS,
+                              samples > 1,
+                              GLX_SAMPLES,
+                              samples > 1 ? samples : 0,
+                              None};
+    int count = 0;
+    GLXFBConfig* configs = glXChooseFBConfig(display, DefaultScreen(display), attributes, &count);
+    int visual = 0;
+    for (int i = 0; i < count && !visual; ++i) glXGetFBConfigAttrib(display, configs[i], GLX_VISUAL_ID, &visual);
+    if (configs) XFree(configs);
+    return visual;
+}
+
+/// Windows of ours, which hold their own connection when they have no neighbour.
+struct OwnWindow {
+    NativeWindow window;
+    Colormap colors;
+    bool ownsDisplay;
+};
+std::vector<OwnWindow> ownWindows;
+
+}  // namespace
+
+NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour, int32_t format) {
+    const bool ownsDisplay = !neighbour.deviceContext;
+    Display* display = ownsDisplay ? XOpenDisplay(nullptr) : displayOf(neighbour);
+    if (!display) {
+        lastError = "There is no display";
+        return {};
+    }
+    Window window = 0;
+    Colormap colors = 0;
+    {
+        ErrorGuard guard(display);
+        const int32_t visual = format ? format : chooseVisual(display, {}, 1);
+        XVisualInfo wanted{};
+        wanted.visualid = static_cast<VisualID>(visual);
+        int count = 0;
+        XVisualInfo* info = XGetVisualInfo(display, VisualIDMask, &wanted, &count);
+        if (info && count) {
+            XSetWindowAttributes attributes{};
+            const Window root = RootWindow(display, info->screen);
+            attributes.colormap = colors = XCreateColormap(display, root, info->visual, AllocNone);
+            window = XCreateWindow(display, root, frame.x, frame.y, static_cast<unsigned>(frame.width),
+                                   static_cast<unsigned>(frame.height), 0, info->depth, InputOutput, info->visual,
+                                   CWBorderPixel | CWColormap, &attributes);
+            XStoreName(display, window, title);
+        }
+        if (info) XFree(info);
+        if (!guard.succeeded()) window = 0;
+    }
+    if (!window) {
+        if (ownsDisplay) XCloseDisplay(display);
+        return {};
+    }
+    const NativeWindow created = {display, reinterpret_cast<void*>(window)};
+    ownWindows.push_back({created, colors, ownsDisplay});
+    return created;
+}
+
+void destroyWindow(const NativeWindow& window) {
+    const auto own = std::find_if(ownWindows.begin(), ownWindows.end(),
+                                  [&](const OwnWindow& known) { return known.window == window; });
+    if (own == ownWindows.end()) return;
+    const OwnWindow closing = *own;
+    ownWindows.erase(own);
+    if (ErrorGuard::isLost(displayOf(window))) return;
+    {
+        ErrorGuard guard(window);
+        XDestroyWindow(displayOf(window), windowOf(window));
+        XFreeColormap(displayOf(window), closing.colors);
+    }
+    if (closing.ownsDisplay) XCloseDisplay(displayOf(window));
+}
+
+bool isClosed(const NativeWindow& window) {
+    ErrorGuard guard(window);
+    XWindowAttributes attributes;
+    return !XGetWindowAttributes(displayOf(window), windowOf(window), &attributes) || !guard.succeeded();
+}
+
+int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request) {
+    ErrorGuard guard(window);
+    return chooseVisual(displayOf(window), request, 1);
+}
+
+MultisampledFormat chooseMultisampledFormat(const NativeWindow& window, const PixelFormatRequest& request,
+                                            int32_t& format) {
+    ErrorGuard guard(window);
+    const int32_t visual = chooseVisual(displayOf(window), request, request.samples);
+    if (!visual) return MultisampledFormat::NoneFits;
+    format = visual;
+    return MultisampledFormat::Found;
+}
+
+bool setPixelFormat(const NativeWindow& window, int32_t) { return !isClosed(window); }
+
+bool describePixelFormat(const NativeWindow& window, PixelFormatRequest& format) {
+    ErrorGuard guard(window);
+    GLXFBConfig config = configOfWindow(window);
+    if (!config) return false;
+    const auto attribute = [&](int name) {
+        int value = 0;
+        glXGetFBConfigAttrib(displayOf(window), config, name, &value);
+        return value;
+    };
+    format = {attribute(GLX_SAMPLES), attribute(GLX_BUFFER_SIZE), attribute(GLX_ALPHA_SIZE), attribute(GLX_DEPTH_SIZE),
+              attribute(GLX_STENCIL_SIZE)};
+    return true;
+}
+
+GLContext createContext(const NativeWindow& window) {
+    ErrorGuard guard(window);
+    GLXFBConfig config = configOfWindow(window);
+    if (!config) {
+        lastError = "The window's visual can't be drawn with OpenGL";
+        return nullptr;
+    }
+    GLXContext context = glXCreateNewContext(displayOf(window), config, GLX_RGBA_TYPE, nullptr, True);
+    return guard.succeeded() ? context : nullptr;
+}
+
+bool makeCurrent(const NativeWindow& window, GLContext context) {
+    if (ErrorGuard::isLost(displayOf(window))) return false;
+    ErrorGuard guard(window);
+    return glXMakeCurrent(displayOf(window), windowOf(window), static_cast<GLXContext>(context)) && guard.succeeded();
+}
+
+void makeNoneCurrent() {
+    if (eglGetCurrentContext()) eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    Display* display = glXGetCurrentDisplay();
+    if (!display || ErrorGuard::isLost(display)) return;
+    ErrorGuard guard(display);
+    glXMakeCurrent(display, None, nullptr);
+}
+
+bool isCurrent(GLContext context) { return context && glXGetCurrentContext() == context; }
+
+void deleteContext(const NativeWindow& window, GLContext context) {
+    if (isCurrent(context)) makeNoneCurrent();
+    if (ErrorGuard::isLost(displayOf(window))) return;
+    ErrorGuard guard(window);
+    glXDestroyContext(displayOf(window), static_cast<GLXContext>(context));
+}
+
+struct DrawingScope::Guard : ErrorGuard {
+    using ErrorGuard::ErrorGuard;
+};
+DrawingScope::DrawingScope(const NativeWindow& window) : guard_(std::make_unique<Guard>(window)) {}
+DrawingScope::~DrawingScope() = default;
+
+bool swapBuffers(const NativeWindow& window) {
+    if (ErrorGuard::isLost(displayOf(window))) return false;
+    ErrorGuard guard(window);
+    glXSwapBuffers(displayOf(window), windowOf(window));
+    return guard.succeeded();
+}
+
+void setSwapInterval(const NativeWindow& window, int32_t interval) {
+    using SwapInterval = void (*)(Display*, GLXDrawable, int);
+    const auto set =
+        reinterpret_cast<SwapInterval>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXSwapIntervalEXT")));
+    const char* extensions = glXQueryExtensionsString(displayOf(window), DefaultScreen(displayOf(window)));
+    if (!set || !extensions || std::string_view(extensions).find("GLX_EXT_swap_control") == std::string_view::npos)
+        return;
+    ErrorGuard guard(window);
+    set(displayOf(window), windowOf(window), interval);
+}
+
+namespace {
+
+/// The one context without a window, made when it is first needed.
+struct OffscreenContext {
+    EGLDisplay display = nullptr;
+    EGLContext context = nullptr;
+
+    OffscreenContext() {
+        constexpr EGLenum surfacelessPlatform = 0x31DD;
+        display = eglGetPlatformDisplay(surfacelessPlatform, nullptr, nullptr);
+        const EGLint attributes[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
+        EGLConfig config;
+        EGLint count = 0;
+        const bool isReady = display && eglInitialize(display, nullptr, nullptr) && eglBindAPI(EGL_OPENGL_API) &&
+                             eglChooseConfig(display, attributes, &config, 1, &count) && count > 0;
+        if (isReady) context = eglCreateContext(display, config, EGL_NO_CONTEXT, nullptr);
+    }
+};
+
+}  // namespace
+
+bool makeOffscreenContextCurrent() {
+    static const OffscreenContext offscreen;
+    return offscreen.context && eglMakeCurrent(offscreen.display, EGL_NO_SURFACE, EGL_NO_SURFACE, offscreen.context);
+}
+
+std::string lastErrorText() { return lastError; }
+
+}  // namespace platform

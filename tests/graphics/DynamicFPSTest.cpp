@@ -1,0 +1,24 @@
+#include "graphics/DynamicFPS.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "core/notifications/NotificationCenter.h"
+#include "core/text/BaseMutableString.h"
+
+TEST(DynamicFPS, AnnouncesEachChangeOfTheRateOnce) {
+    BaseAutoreleaseInstance pool;
+    auto* governor = make<DynamicFPS>();
+    auto* listener = make<BaseMutableString>();
+    std::vector<int> rates;
+    NotificationCenter::subscribe(listener, "DynamicFPS"_S, [&](NotificationMessage& message) {
+        rates.push_back(message.data->intForKey("fps"_S));
+    });
+    governor->notifyInteraction();
+    governor->notifyInteraction();
+    governor->notifyAnimation(3);    // at most twice the usual rate
+    governor->notifyAnimation(0.1);  // at least half of it
+    EXPECT_EQ(rates, (std::vector<int>{60, 40, 10}));
+    NotificationCenter::unsubscribe(listener, "DynamicFPS"_S);
+}
