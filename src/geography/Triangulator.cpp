@@ -361,3 +361,27 @@ std::vector<int32_t> triangulateRings(std::span<const int32_t> ringSizes, std::s
     if (!Sweep(points, triangles).run(ringSizes)) triangles.clear();
     return triangles;
 }
+
+bool triangulate(BasePolygonT<BasePointT<double>>* ring, InlineIntArray& triangles) {
+    const auto count = static_cast<int32_t>(ring->pointCount() - ring->isClosed());
+    const std::vector<int32_t> corners = triangulateRings({&count, 1}, ring->points().first(count));
+    if (corners.empty()) return false;
+    triangles.setSize(0);
+    triangles.append(corners);
+    return true;
+}
+
+template <class P>
+std::vector<int32_t> triangulatePolygonsWithHoles(MultiPolygonsT<P>* rings) {
+    std::vector<int32_t> sizes;
+    std::vector<BasePointT<double>> points;
+    for (BasePolygonT<P>* ring : *rings) {
+        if (ring->pointCount() < 3) continue;
+        sizes.push_back(static_cast<int32_t>(ring->pointCount()));
+        points.insert(points.end(), ring->points().begin(), ring->points().end());
+    }
+    return triangulateRings(sizes, points);
+}
+
+template std::vector<int32_t> triangulatePolygonsWithHoles(MultiPolygonsT<BasePointT<double>>*);
+template std::vector<int32_t> triangulatePolygonsWithHoles(MultiPolygonsT<CubicGeoPointT<double>>*);

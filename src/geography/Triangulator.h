@@ -4,7 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "core/geometry/BasePointT.h"
+#include "core/containers/InlineIntArray.h"
+#include "core/geometry/MultiPolygonsT.h"
 
 /// Cuts the area that rings enclose into triangles: three point numbers each, counter-clockwise with y up.
 ///
@@ -18,3 +19,11 @@
 ///
 /// Takes n log n steps. The result is empty when there is no area, or none that could be told from a tangle of edges.
 std::vector<int32_t> triangulateRings(std::span<const int32_t> ringSizes, std::span<const BasePointT<double>> points);
+
+/// Puts the triangles of one ring in place of what the array held. False, with nothing changed, when there are none.
+bool triangulate(BasePolygonT<BasePointT<double>>* ring, InlineIntArray& triangles);
+
+/// The triangles of an area by its rings in any order. Their numbers count the points of all rings that have at least
+/// three, a repeated first point included.
+template <class P>
+std::vector<int32_t> triangulatePolygonsWithHoles(MultiPolygonsT<P>* rings);

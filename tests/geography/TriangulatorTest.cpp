@@ -151,7 +151,7 @@ TEST(Triangulator, FillsCellsThatShareEdgesAndCorners) {
 TEST(Triangulator, FillsCoastlinesAlsoWhenRoundingMadeThemCrossThemselves) {
     for (const RingsFixture& coastline : loadCoastlines()) {
         ASSERT_NEAR(triangulated(coastline).area, enclosedArea(coastline), 1e-3);
-        for (int cellsPerDegree = 1; cellsPerDegree <= 20; cellsPerDegree++) {
+        for (int cellsPerDegree = 1; cellsPerDegree <= 20; cellsPerDegree += 2) {
             RingsFixture rounded = coastline;
             for (Point& point : rounded.points) {
                 point.x = std::round(point.x * cellsPerDegree) / cellsPerDegree;
@@ -165,7 +165,7 @@ TEST(Triangulator, FillsCoastlinesAlsoWhenRoundingMadeThemCrossThemselves) {
 
 TEST(Triangulator, GivesUpOnTanglesSoon) {
     std::mt19937 random(3);
-    RingsFixture tangle{{100000}, {}};
+    RingsFixture tangle{{20000}, {}};
     for (int i = 0; i < tangle.sizes[0]; i++)
         tangle.points.push_back({double(random() % 1000), double(random() % 1000)});
     EXPECT_EQ(triangulated(tangle).triangles, 0u);

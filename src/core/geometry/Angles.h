@@ -10,6 +10,7 @@ constexpr double metresPerDegree = 111226.3;
 
 /// The same direction by whole turns, within [lowest, lowest + 360). NaN stays NaN, infinity becomes it.
 inline double degreesFrom(double lowest, double degrees) {
+    if (degrees >= lowest && degrees < lowest + 360) return degrees;
     const double reduced = degrees - std::floor((degrees - lowest) / 360) * 360;
     // A value just below a whole turn can be rounded out of the range, on either side.
     return reduced < lowest || reduced >= lowest + 360 ? lowest : reduced;

@@ -4,7 +4,19 @@
 #include <cstring>
 
 #include "core/geometry/SphericalPolygons.h"
+#include "core/remote/RemoteClass.h"
 #include "core/values/BaseNumber.h"
+
+using CartesianPolygon = BasePolygonT<CartesianGeoPointT<double>>;
+static const RemoteClass<CartesianPolygon> remote(
+    "BaseCartesianPolygon",
+    {
+        {"static BaseCartesianPolygon* new()", [] { return make<CartesianPolygon>(); }, describe::ByReference},
+        {"void appendPoint(CartesianGeoPoint point)",
+         [](CartesianPolygon* polygon, BaseDictionary* point) {
+             polygon->appendPoint(CartesianGeoPointT<double>::fromDictionary(point));
+         }},
+    });
 
 namespace {
 

@@ -2,8 +2,13 @@
 
 #include <thread>
 
+#include "core/formats/scrambling.h"
 #include "core/geometry/MultiPolygonsT.h"
+#include "core/geometry/polygonFromEncodedText.h"
 #include "core/objects/Description.h"
+#include "core/remote/BaseRPC.h"
+#include "core/values/Base64.h"
+#include "core/values/BaseMutableBuffer.h"
 
 namespace {
 
@@ -115,6 +120,18 @@ TEST(Polygon, CopyOfASetSharesOrCopiesItsPolygons) {
     EXPECT_EQ(set->boundingBox(), (BaseNewRectT<double>{1, 2, 3, 4}));
 }
 
+TEST(Polygon, IsBuiltByPeers) {
+    BaseString* reference = BaseRPC::callRPC("null"_S, "BaseCartesianPolygon::new"_S, "[]"_S);
+    const auto append = [reference](BaseString* point) {
+        return std::string(BaseRPC::callRPC(reference, "appendPoint"_S, point)->view());
+    };
+    EXPECT_EQ(append("[{longitude:90,latitude:0}]"_S), "null");
+    EXPECT_TRUE(append("[17]"_S).starts_with("ERROR: ")) << append("[17]"_S);
+    const std::string points(BaseRPC::callRPC(reference, "toString"_S, "[]"_S)->view());
+    EXPECT_NE(points.find(", 1, 0 }"), std::string::npos) << points;
+    BaseRPC::callRPC(reference, "release"_S, "[]"_S);
+}
+
 TEST(SphericalPolygon, BoxHoldsTheArcsBetweenThePoints) {
     const auto arc = polygon<Vector>({{0.6, -0.8, 0}, {0.6, 0.8, 0}})->boundingBox();
     EXPECT_DOUBLE_EQ(arc.max.x, 1);
@@ -176,4 +193,23 @@ TEST(SphericalPolygon, MayBeReadByManyThreadsAtOnce) {
             });
         for (std::thread& reader : readers) reader.join();
     }
+}
+
+TEST(Polygon, IsReadFromAnEncodedAttribute) {
+    const auto encoded = [](std::initializer_list<BaseGeoPoint> points, int extraBytes) {
+        std::string records;
+        for (const BaseGeoPoint& point : points) {
+            records += '\1';
+            records.append(reinterpret_cast<const char*>(&point), sizeof point);
+        }
+        records.append(extraBytes, '\0');
+        return base64EncodeBuffer(scrambleBuffer(BaseBuffer::bufferWithBytes(records.data(), records.size())));
+    };
+    auto* ring = polygonFromEncodedText(encoded({{170, 1}, {-170, 2}}, 3));
+    ASSERT_EQ(ring->pointCount(), 3u);
+    EXPECT_EQ(ring->pointAt(1).longitude, 190);
+    EXPECT_TRUE(ring->isClosed());
+    EXPECT_EQ(polygonFromEncodedText(encoded({}, 16))->pointCount(), 0u);
+    EXPECT_EQ(polygonFromEncodedText("AAAA"_S), nullptr);
+    EXPECT_EQ(polygonFromEncodedText(nullptr), nullptr);
 }
