@@ -1,0 +1,51 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+#include "core/values/BaseBuffer.h"
+#include "core/values/BaseNumber.h"
+
+/// The names and values of one enumeration, read from its declaration. Never changed afterwards.
+class SmartEnumValues final : public Object<"SmartEnumValues"> {
+public:
+    explicit SmartEnumValues(BaseString* declaration);
+
+    Retained<BaseDictionary> valuesByName;
+    /// A string for each value, or an array of them in the order of the declaration.
+    Retained<BaseDictionary> namesByValue;
+    /// How a value is stored, in the language of `IOAbstract::readStructure`.
+    Retained<BaseString> storageFormat;
+    /// Every value once, so stored.
+    Retained<BaseBuffer> packedValues;
+
+private:
+    void add(BaseString* name, BaseNumber* value);
+};
+
+/// An enumeration whose names and values are written once, as a text of static storage:
+///
+///     constexpr SmartEnumBase logLevels("error, warning, info, debug, DEFAULT=3, verbose,U8");
+///
+/// Values count from 0, or on from the last one given; the last item tells how they are stored.
+class SmartEnumBase {
+public:
+    constexpr explicit SmartEnumBase(const char* declaration) : declaration_{declaration} {}
+
+    /// The name of a value; where it has several, `variant` chooses one of them, or the last. Throws for an unknown
+    /// value.
+    template <class V>
+    requires(std::is_integral_v<V> || std::is_enum_v<V>) BaseString* convert(V value, uint32_t variant = 0) const {
+        return nameOfValue(static_cast<int64_t>(value), variant);
+    }
+    /// The value of a name, in its exact case. Throws for an unknown name.
+    int64_t convert(BaseString* name) const;
+    BaseNumber* numberForName(BaseString* name) const;  ///< null for an unknown name
+
+    /// Read when first asked for, and kept.
+    static SmartEnumValues* valuesForDeclaration(BaseString* declaration);
+
+private:
+    BaseString* nameOfValue(int64_t value, uint32_t variant) const;
+    SmartEnumValues* values() const { return valuesForDeclaration(BaseString::stringWithLiteral(declaration_)); }
+
+    LiteralString declaration_;
+};
