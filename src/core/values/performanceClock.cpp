@@ -1,0 +1,27 @@
+#include "core/values/performanceClock.h"
+
+#include <atomic>
+
+#include "platform/clock.h"
+
+namespace {
+
+// Doubles, since a float counts in steps of 16 ms after a day and a half.
+std::atomic<double> timeOfFrame = 0, timeSinceFrameBefore = 0;
+
+double elapsedSeconds() {
+    static const double origin = platform::monotonicSeconds();
+    return platform::monotonicSeconds() - origin;
+}
+
+}  // namespace
+
+void initPerformanceClock() { elapsedSeconds(); }
+double elapsedMilliseconds() { return elapsedSeconds() * 1000; }
+
+void frameClockTick() {
+    const double now = elapsedSeconds();
+    timeSinceFrameBefore = now - timeOfFrame.exchange(now);
+}
+double frameTime() { return timeOfFrame; }
+double frameDelta() { return timeSinceFrameBefore; }
