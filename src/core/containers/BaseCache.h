@@ -1,0 +1,32 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+
+/// Keeps the objects that a loader makes for keys. When it is full, the one that was not used for the longest time
+/// makes room for the next.
+///
+/// Any thread may use it; the loader may run on several at once, and twice for one key. The cache empties itself when
+/// the host runs out of memory.
+class BaseCache final : public Object<"BaseCache"> {
+public:
+    using Loader = std::function<BaseObject*(BaseImmutableObject* key)>;
+
+    BaseCache(uint32_t capacity, Loader loader);
+
+    /// Loads what is missing. When the loader gives null, that is remembered like any object.
+    BaseObject* objectForKey(BaseImmutableObject* key);
+    /// Null when the object isn't loaded.
+    BaseObject* cachedObjectForKey(BaseImmutableObject* key);
+    void removeObjectForKey(BaseImmutableObject* key) { items_->removeObjectForKey(key); }
+    void clear() { items_->removeAllObjects(); }
+
+private:
+    class Item;
+    BaseObject* use(Item* item);
+    void removeLeastRecentlyUsed();
+
+    const uint32_t capacity_;
+    const Loader loader_;
+    const Retained<BaseDictionary> items_;
+    std::atomic<uint64_t> uses_ = 0;
+};
