@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "core/io/BaseFile.h"
 #include "core/objects/Description.h"
 #include "core/values/Base64.h"
 #include "core/values/BaseMutableBuffer.h"
-#include "platform/files.h"
 
 BaseBuffer* BaseBuffer::bufferWithBytes(const void* bytes, std::size_t length) {
     return bufferWithFiller(length, [&](uint8_t* target) {
@@ -53,7 +53,7 @@ bool BaseBuffer::setOffset(int64_t position) {
 }
 
 bool writeBytesToFile(BaseBuffer* buffer, BaseString* path) {
-    std::FILE* file = path ? platform::openFile(path->view(), "wb+") : nullptr;
+    std::FILE* file = path ? fopenUTF8(path->utf8(), "wb+") : nullptr;
     if (!file) return false;
     const std::string_view content = buffer ? buffer->view() : "";
     const bool isWritten = std::fwrite(content.data(), 1, content.size(), file) == content.size();
