@@ -11,11 +11,11 @@ echo "$target"
 mkdir -p "$(dirname "$target")"
 exec 9>"$target.lock"
 flock 9
-[ -e "$target/complete" ] && exit
+[ -d "$target" ] && exit
 exec >&2 # what follows is for people
 echo "Building the libraries for Windows, which takes some minutes the first time"
 
-work=$(mktemp -d)
+work=$(mktemp -d "$target.XXXX")
 trap 'rm -rf "$work"' EXIT
 mkdir -p "$work/lists/partial" "$work/sources"
 cd "$work/sources"
@@ -31,9 +31,8 @@ for package in *.dsc; do
     dpkg-source --no-check -x "$package" "${package%%_*}" >/dev/null
 done
 
-rm -rf "$target"
-export VENDRAMIX_WINDOWS_DEPENDENCIES=$target
+export VENDRAMIX_WINDOWS_DEPENDENCIES=$work/built
 cmake -S "$here/dependencies" -B "$work/build" -G Ninja -DCMAKE_TOOLCHAIN_FILE="$here/toolchain.cmake" \
-    -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$target" -DSOURCES="$work/sources" >/dev/null
+    -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$work/built" -DSOURCES="$work/sources" >/dev/null
 cmake --build "$work/build" >"$work/log" || { cat "$work/log" && exit 1; }
-touch "$target/complete"
+mv "$work/built" "$target"
