@@ -45,17 +45,24 @@ SocketHandle closedAfterFailure(SocketHandle socket) {
     return noSocket;
 }
 
-SocketWait waitFor(SocketHandle socket, short event, double seconds) {
+/// Leaves the first socket in `ready` that the event happened on.
+SocketWait waitFor(std::span<const SocketHandle> sockets, short event, double seconds, SocketHandle& ready) {
     using Clock = std::chrono::steady_clock;
     const bool limited = !std::isnan(seconds);
     const auto end = Clock::now() + std::chrono::duration_cast<Clock::duration>(
                                         std::chrono::duration<double>(limited ? std::clamp(seconds, 0.0, 1e6) : 0));
     for (;;) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
-        PolledSocket polled = polledSocket(socket, event);
-        const int ready = pollSocket(polled, limited ? static_cast<int>(std::max<int64_t>(left, 0)) : -1);
-        if (ready > 0) return polled.revents & POLLNVAL ? SocketWait::Failed : SocketWait::Ready;
-        if (ready == 0) return SocketWait::TimedOut;
+        std::vector<PolledSocket> polled;
+        for (const SocketHandle socket : sockets) polled.push_back(polledSocket(socket, event));
+        const int count = pollSockets(polled, limited ? static_cast<int>(std::max<int64_t>(left, 0)) : -1);
+        if (count == 0) return SocketWait::TimedOut;
+        if (count > 0) {
+            const auto happened =
+                std::find_if(polled.begin(), polled.end(), [](const PolledSocket& one) { return one.revents; });
+            ready = sockets[static_cast<size_t>(happened - polled.begin())];
+            return happened->revents & POLLNVAL ? SocketWait::Failed : SocketWait::Ready;
+        }
         if (!wasInterrupted()) return SocketWait::Failed;
     }
 }
@@ -134,8 +141,11 @@ SocketHandle acceptConnection(SocketHandle listener, SocketAddress& peer) {
     return connection;
 }
 
-SocketWait waitToRead(SocketHandle socket, double seconds) { return waitFor(socket, POLLIN, seconds); }
-SocketWait waitToWrite(SocketHandle socket, double seconds) { return waitFor(socket, POLLOUT, seconds); }
+SocketWait waitToRead(SocketHandle socket, double seconds) { return waitFor({&socket, 1}, POLLIN, seconds, socket); }
+SocketWait waitToWrite(SocketHandle socket, double seconds) { return waitFor({&socket, 1}, POLLOUT, seconds, socket); }
+SocketWait waitForConnection(std::span<const SocketHandle> listeners, double seconds, SocketHandle& ready) {
+    return waitFor(listeners, POLLIN, seconds, ready);
+}
 
 int64_t receiveBytes(SocketHandle socket, void* buffer, uint64_t length) {
     for (;;) {

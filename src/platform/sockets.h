@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -48,6 +49,8 @@ enum class SocketWait { Ready, TimedOut, Failed };
 /// Waits until reading (or accepting) or writing won't block; NaN seconds wait without limit.
 SocketWait waitToRead(SocketHandle socket, double seconds);
 SocketWait waitToWrite(SocketHandle socket, double seconds);
+/// Until one of the listeners has a connection to accept; `ready` is the one that does.
+SocketWait waitForConnection(std::span<const SocketHandle> listeners, double seconds, SocketHandle& ready);
 
 /// Bytes received or sent, at least 1 and at most `length`. Receiving gives 0 when the peer has closed; -1 is an error.
 int64_t receiveBytes(SocketHandle socket, void* buffer, uint64_t length);

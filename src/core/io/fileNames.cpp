@@ -81,6 +81,16 @@ std::string decoded(std::string_view text) {
     return result;
 }
 
+bool leavesItsFolder(std::string_view path) {
+    if (path.find('\0') != std::string_view::npos) return true;
+    while (!path.empty()) {
+        const std::size_t end = std::min(path.find_first_of("/\\"), path.size());
+        if (path.substr(0, end) == "..") return true;
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return false;
+}
+
 }  // namespace fileNames
 
 BaseString* decodeFileName(BaseString* text) {

@@ -18,6 +18,10 @@ std::string encodedPath(std::string_view path);
 /// The name or path that was encoded.
 std::string decoded(std::string_view text);
 
+/// Whether a path from outside could lead out of the folder that it is joined to: it has a component "..", where "\"
+/// separates too, or a 0 byte.
+bool leavesItsFolder(std::string_view path);
+
 }  // namespace fileNames
 
 /// `fileNames::decoded` for objects: the text itself where nothing is encoded.

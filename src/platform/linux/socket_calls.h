@@ -24,7 +24,9 @@ using PolledSocket = pollfd;
 
 inline int systemSocket(SocketHandle socket) { return static_cast<int>(socket); }
 inline PolledSocket polledSocket(SocketHandle socket, short event) { return {systemSocket(socket), event, 0}; }
-inline int pollSocket(PolledSocket& socket, int milliseconds) { return poll(&socket, 1, milliseconds); }
+inline int pollSockets(std::vector<PolledSocket>& sockets, int milliseconds) {
+    return poll(sockets.data(), sockets.size(), milliseconds);
+}
 inline bool wasInterrupted() { return errno == EINTR; }
 inline uint64_t transferLength(uint64_t length) { return length; }
 inline void setSocketError(int error) { errno = error; }

@@ -22,7 +22,9 @@ inline SocketHandle ourHandle(SOCKET socket) {
     return socket == INVALID_SOCKET ? noSocket : static_cast<SocketHandle>(socket);
 }
 inline PolledSocket polledSocket(SocketHandle socket, short event) { return {systemSocket(socket), event, 0}; }
-inline int pollSocket(PolledSocket& socket, int milliseconds) { return WSAPoll(&socket, 1, milliseconds); }
+inline int pollSockets(std::vector<PolledSocket>& sockets, int milliseconds) {
+    return WSAPoll(sockets.data(), static_cast<ULONG>(sockets.size()), milliseconds);
+}
 inline bool wasInterrupted() { return false; }
 inline int transferLength(uint64_t length) { return static_cast<int>(length < INT32_MAX ? length : INT32_MAX); }
 inline void setSocketError(int error) { WSASetLastError(error); }

@@ -37,3 +37,11 @@ TEST(FileNames, PathsAreEncodedByComponentButForTheDrive) {
     };
     for (const auto& c : cases) EXPECT_EQ(fileNames::encodedPath(c.path), c.encoded);
 }
+
+TEST(FileNames, PathsFromOutsideMustStayInTheirFolder) {
+    for (const char* path : {"..", "a/../../b", "a\\..\\b", "../x"})
+        EXPECT_TRUE(fileNames::leavesItsFolder(path)) << path;
+    EXPECT_TRUE(fileNames::leavesItsFolder({"a\0b", 3}));
+    for (const char* path : {"", "a/b", "/a", "..a/b..", "...", "C:x"})
+        EXPECT_FALSE(fileNames::leavesItsFolder(path)) << path;
+}

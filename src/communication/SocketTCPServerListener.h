@@ -1,0 +1,34 @@
+#pragma once
+
+#include <vector>
+
+#include "communication/SocketAbstract.h"
+#include "core/threads/BaseThread.h"
+
+/// Accepts TCP connections on a thread of its own.
+///
+/// It listens on this machine's loopback addresses alone, unless it is given another address; "::" is every one.
+class SocketTCPServerListener : public Object<"SocketTCPServerListener">, public BaseThread {
+public:
+    SocketTCPServerListener(BaseString* address, uint16_t port) : address_(address), port_(port) {}
+    ~SocketTCPServerListener() override { close(); }
+
+    /// False when another program has the port.
+    bool openIO();
+    /// Returns once the accepting thread has ended, which may take two seconds.
+    void close();
+    /// The port that is listened on; the system chooses one for port 0.
+    uint16_t port() const;
+
+protected:
+    virtual void handleConnection(SocketTCPServerConnection* connection) = 0;
+
+private:
+    void threadMethod() override;
+    void listenOn(const char* address);
+    void closeSockets();
+
+    const Retained<BaseString> address_;  ///< null for the loopback addresses
+    const uint16_t port_;
+    std::vector<platform::SocketHandle> sockets_;
+};
