@@ -7,6 +7,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/logging/log.h"
+#include "core/remote/RemoteClass.h"
 #include "core/text/paths.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -363,3 +364,16 @@ bool BaseFile::movePath(BaseString* source, BaseString* destination) {
 std::FILE* fopenUTF8(const char* path, const char* mode) {
     return platform::openFile(fileNames::encodedPath(path), mode);
 }
+
+static const RemoteClass<BaseFile> remote{
+    {"static bool createDirectoryAtPath(BaseString* aPath, bool recursive=false)", &BaseFile::createDirectoryAtPath},
+    {"static bool deleteDirectoryContents(BaseString *folder)", &BaseFile::deleteDirectoryContents},
+    {"static bool copyDirectoryContents(BaseString *sourceFolder, BaseString *destinationFolder)",
+     &BaseFile::copyDirectoryContents},
+    {"static bool moveDirectoryContents(BaseString *sourceFolder, BaseString *destinationFolder)",
+     &BaseFile::moveDirectoryContents},
+    {"static bool movePath(BaseString*source, BaseString*destination)", &BaseFile::movePath},
+    {"static bool copyFile(BaseString* srcFilePath, BaseString* destinationFilePath)", &BaseFile::copyFile},
+    {"static bool deleteFile(BaseString* filepath, int flags=0)", &BaseFile::deleteFile},
+    {"static BaseStringArray* findFilesWithPattern(BaseString* pattern)", &BaseFile::findFilesWithPattern},
+};

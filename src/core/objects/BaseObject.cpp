@@ -2,6 +2,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/containers/describeItems.h"
+#include "core/io/BaseFile.h"
 #include "core/logging/BaseException.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
@@ -77,6 +78,10 @@ BaseString* BaseObject::toString(BaseObject* object, uint32_t flags) {
     if (BaseObject* target = object->forwardingTarget()) return pool.keep(toString(target, flags));
     return pool.keep(formatted("Unknown object of class %s at %p", object->getClass(), static_cast<void*>(object))
                          ->description(flags));
+}
+
+bool BaseObject::writeToFile(BaseString* path) {
+    return BaseFile::writeStringToFile(path, toString(this, describe::JSON | describe::SortKeys));
 }
 
 void BaseObject::presentAlert(BaseString* title, BaseString* message, BaseString* button) {

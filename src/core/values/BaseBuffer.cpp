@@ -1,7 +1,7 @@
 #include "core/values/BaseBuffer.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <cstring>
 
 #include "core/io/BaseFile.h"
 #include "core/objects/Description.h"
@@ -53,11 +53,7 @@ bool BaseBuffer::setOffset(int64_t position) {
 }
 
 bool writeBytesToFile(BaseBuffer* buffer, BaseString* path) {
-    std::FILE* file = path ? fopenUTF8(path->utf8(), "wb+") : nullptr;
-    if (!file) return false;
-    const std::string_view content = buffer ? buffer->view() : "";
-    const bool isWritten = std::fwrite(content.data(), 1, content.size(), file) == content.size();
-    return std::fclose(file) == 0 && isWritten;
+    return buffer ? BaseFile::writeBufferToPath(path, buffer) : BaseFile::writeStringToFile(path, ""_S);
 }
 
 // Description

@@ -178,6 +178,12 @@ TEST_F(BaseFileTest, AttributesTellNameKindSizeAndDates) {
     EXPECT_EQ(namesIn(""), "Paris: Lyon.gpx");
 }
 
+TEST_F(BaseFileTest, ObjectsAreWrittenAsSortedJSON) {
+    EXPECT_TRUE(Dict("b"_S, 2, "a"_S, 1)->writeToFile(path("object.json")));
+    EXPECT_EQ(contentOf("object.json"), R"({ "a" : 1, "b" : 2 })");
+    EXPECT_FALSE(Dict()->writeToFile(path("missing/object.json")));
+}
+
 TEST_F(BaseFileTest, TemporaryFilesGoWithTheirObject) {
     Retained<BaseString> temporary;
     {
