@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/geometry/Angles.h"
+#include "core/logging/log.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ bool AirDataComputer::gsAndHeadingFromTasAndWindVector(double trueAirspeed, doub
     const double speed =
         trueAirspeed * std::sqrt(1 - sineOfCorrection * sineOfCorrection) - windSpeed * std::cos(windAngle);
     if (!(speed >= 0)) {
+        logDebug("Leg cannot be flown because wind is too strong");
         groundSpeed = 0;
         return false;
     }

@@ -119,7 +119,7 @@ void GeoCalculus::inverseGeodetic(const BaseGeoPoint& from, const BaseGeoPoint& 
             return inverseFlatMidLatitude(from, to, distance, initialBearing, finalBearing);
         case GeodeticMethod::FlatLatitudeSeries:
             return inverseGeodeticLatitudeSeries(from, to, distance, initialBearing, finalBearing);
-        case GeodeticMethod::UnitVectors:
+        case GeodeticMethod::Vectors:
             return inverseGeodeticCartesian(from.toCartesian(), to.toCartesian(), distance, initialBearing,
                                             finalBearing, method);
     }
@@ -127,7 +127,7 @@ void GeoCalculus::inverseGeodetic(const BaseGeoPoint& from, const BaseGeoPoint& 
 
 void GeoCalculus::inverseGeodeticCartesian(const Vector& from, const Vector& to, double* distance,
                                            double* initialBearing, double* finalBearing, GeodeticMethod method) {
-    if (method != GeodeticMethod::UnitVectors)
+    if (method != GeodeticMethod::Vectors)
         return inverseGeodetic(from.toGeoPoint(), to.toGeoPoint(), distance, initialBearing, finalBearing, method);
     store(distance, angleBetween(from, to) * earthRadius);
     if (!initialBearing && !finalBearing) return;
@@ -159,7 +159,7 @@ void GeoCalculus::directGeodetic(const BaseGeoPoint& start, double distance, dou
                 method == GeodeticMethod::FlatMidLatitude ? directFlatMidLatitude : directFlatLatitudeSeries;
             return solve(start, distance * std::sin(course), distance * std::cos(course), *destination);
         }
-        case GeodeticMethod::UnitVectors: {
+        case GeodeticMethod::Vectors: {
             Vector end;
             directGeodeticCartesian(start.toCartesian(), distance, bearing, &end, finalBearing, method);
             if (destination) *destination = end.toGeoPoint();
@@ -169,7 +169,7 @@ void GeoCalculus::directGeodetic(const BaseGeoPoint& start, double distance, dou
 
 void GeoCalculus::directGeodeticCartesian(const Vector& start, double distance, double bearing, Vector* destination,
                                           double* finalBearing, GeodeticMethod method) {
-    if (method != GeodeticMethod::UnitVectors) {
+    if (method != GeodeticMethod::Vectors) {
         BaseGeoPoint end;
         directGeodetic(start.toGeoPoint(), distance, bearing, destination ? &end : nullptr, finalBearing, method);
         if (destination) *destination = end.toCartesian();

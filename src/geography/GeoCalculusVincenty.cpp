@@ -2,6 +2,7 @@
 // with application of nested equations", Survey Review 1975. The names follow his text.
 #include <numbers>
 
+#include "core/logging/log.h"
 #include "geography/GeoCalculus.h"
 
 namespace {
@@ -58,6 +59,7 @@ void GeoCalculus::inverseGeodeticVincenty(const BaseGeoPoint& from, const BaseGe
     const double longitudes = (to.longitude - from.longitude) * degreesToRadians;
 
     if (from.latitude + to.latitude == 0 && std::abs(to.longitude - from.longitude) == 180) {
+        logWarning("Course and distance between antipodal points is undefined");
         // All ways are equally long. A small step from the exact opposite chooses one, and must not cross the pole.
         constexpr double step = 1e-5;
         latitude1 += latitude1 + step > std::numbers::pi / 2 ? -step : step;
@@ -66,6 +68,7 @@ void GeoCalculus::inverseGeodeticVincenty(const BaseGeoPoint& from, const BaseGe
     const double turn = std::abs(longitudes);
     if (std::abs(latitude1 - latitude2) < tolerance &&
         (turn < tolerance || std::abs(turn - 2 * std::numbers::pi) < tolerance)) {
+        if (initialBearing || finalBearing) logWarning("Points 1 and 2 are identical- course undefined");
         for (double* output : {distance, initialBearing, finalBearing})
             if (output) *output = 0;
         return;
@@ -90,6 +93,8 @@ void GeoCalculus::inverseGeodeticVincenty(const BaseGeoPoint& from, const BaseGe
         correction = std::abs(next - lambda);
         lambda = next;
     } while (correction > tolerance && ++iterations < mostIterations);
+
+    if (iterations == mostIterations) logWarning("Algorithm did not converge");
 
     if (distance) {
         const double root = std::sqrt(1 + squaredCosineOfAlpha * secondEccentricitySquared);
