@@ -2,13 +2,16 @@
 #include <gtest/gtest.h>
 
 #include <GeographicLib/Geodesic.hpp>
+#include <GeographicLib/MGRS.hpp>
 #include <GeographicLib/UTMUPS.hpp>
 #include <random>
 
 #include "geography/GeoCalculus.h"
+#include "geography/coordinates/MilitaryGrid.h"
 #include "geography/coordinates/UniversalGrids.h"
 
 using GeographicLib::Geodesic;
+using GeographicLib::MGRS;
 using GeographicLib::UTMUPS;
 
 namespace {
@@ -69,8 +72,7 @@ TEST(GeographicLib, AgreesOnUniversalGrids) {
     RandomPositions positions;
     double worstInZone = 0, worstInWideZone = 0, worstBack = 0, worstPolar = 0;
     for (int i = 0; i < 50000; ++i) {
-        BaseGeoPoint position = positions.next();
-        position.longitude = degreesFrom(-180, position.longitude);
+        const BaseGeoPoint position = positions.next();
         int zone;
         bool northern;
         GridPoint expected;
@@ -79,7 +81,7 @@ TEST(GeographicLib, AgreesOnUniversalGrids) {
             return std::hypot(point.easting - expected.easting, point.northing - expected.northing);
         };
         if (zone == UTMUPS::UPS) {
-            worstPolar = std::max(distanceTo(geoToUPS(position).point), worstPolar);
+            worstPolar = std::max(distanceTo(geoToUPS(position).place), worstPolar);
             const BaseGeoPoint back = polarGridToGeo(expected, !northern);
             worstPolar = std::max(std::abs(back.latitude - position.latitude) * metresPerDegree, worstPolar);
             continue;
@@ -89,7 +91,7 @@ TEST(GeographicLib, AgreesOnUniversalGrids) {
         ASSERT_EQ(ours->zone, zone) << position.longitude << " " << position.latitude;
         const bool wideZone = std::abs(position.longitude - (6 * zone - 183)) > 3;
         double& worst = wideZone ? worstInWideZone : worstInZone;
-        worst = std::max(distanceTo(ours->point), worst);
+        worst = std::max(distanceTo(ours->place), worst);
         if (wideZone) continue;
         const BaseGeoPoint back = transverseMercatorToGeo(expected, utmGridForZone(zone, !northern), wgs84);
         worstBack = std::max(std::abs(back.latitude - position.latitude) * metresPerDegree, worstBack);
@@ -101,4 +103,33 @@ TEST(GeographicLib, AgreesOnUniversalGrids) {
     EXPECT_LT(worstInWideZone, 1.1);  // 6 degrees from the meridian, in Norway and Svalbard
     EXPECT_LT(worstBack, 0.25);
     EXPECT_LT(worstPolar, 1e-6);
+}
+
+TEST(GeographicLib, AgreesOnMilitaryReferences) {
+    RandomPositions positions;
+    double worst = 0;
+    for (int i = 0; i < 20000; ++i) {
+        const BaseGeoPoint position = positions.next();
+        int zone;
+        bool northern;
+        double easting, northing;
+        std::string reference;
+        UTMUPS::Forward(position.latitude, position.longitude, zone, northern, easting, northing);
+        MGRS::Forward(zone, northern, easting, northing, position.latitude, 5, reference);
+
+        const auto ours = parseMGRS(reference);
+        ASSERT_TRUE(ours.succeeded()) << reference << ": " << ours.fault.reason->view();
+        double miss;
+        Geodesic::WGS84().Inverse(position.latitude, position.longitude, ours.position.latitude,
+                                  ours.position.longitude, miss);
+        worst = std::max(miss, worst);
+
+        // At a cell's border the projections' difference of up to a metre decides.
+        MGRS::Forward(zone, northern, easting, northing, position.latitude, 3, reference);
+        const double toBorder =
+            std::min(std::abs(std::remainder(easting, 100)), std::abs(std::remainder(northing, 100)));
+        if (toBorder < 2) continue;
+        ASSERT_EQ(formatMGRS(position, 3)->view(), reference.substr(reference.starts_with('0') ? 1 : 0));
+    }
+    EXPECT_LT(worst, 10);
 }

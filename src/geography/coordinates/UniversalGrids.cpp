@@ -29,12 +29,14 @@ TransverseMercatorGrid utmGridForZone(int32_t zone, bool southern) {
             .scaleFactor = 0.9996};
 }
 
-std::optional<UTMPosition> geoToUTM(const BaseGeoPoint& point, bool withBands) {
-    if (!(point.latitude >= -80 && point.latitude <= 84)) return std::nullopt;
+std::optional<UTMPosition> geoToUTM(const BaseGeoPoint& position, bool withBands) {
+    if (!position.isValid() || position.latitude < -80 || position.latitude > 84) return std::nullopt;
+    const BaseGeoPoint point{degreesFrom(-180, position.longitude), position.latitude};
     int32_t zone = static_cast<int32_t>(std::floor(point.longitude / 6)) + 31;
     char letter = point.latitude >= 0 ? 'N' : 'S';
     if (withBands) {
-        letter = "CDEFGHJKLMNPQRSTUVWXX"[static_cast<int32_t>((point.latitude + 80) / 8)];
+        const auto band = static_cast<std::size_t>((point.latitude + 80) / 8);
+        letter = latitudeBands[std::min(band, latitudeBands.size() - 1)];
         zone = zoneOfNorwayAndSvalbard(zone, letter, point.longitude);
     }
     GridPoint place = geoToTransverseMercator(point, utmGridForZone(zone, point.latitude < 0), wgs84);
