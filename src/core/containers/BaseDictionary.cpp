@@ -322,7 +322,7 @@ void appendKey(InlineTextBuffer& text, BaseImmutableObject* key, uint32_t flags)
         case describe::Lua:
             if (isBareWord) return text.appendString(name);
             text.appendByte('[');
-            describe::append(text, key, flags);
+            describe::append(text, key, string ? describe::Lua : flags);
             return text.appendByte(']');
         case describe::PropertyList:
             text.append("<key>");

@@ -60,6 +60,30 @@ void logFormatted(LogLevel level, const std::source_location& where, std::string
         level, {where.file_name(), static_cast<int32_t>(where.line()), function, level, format, message.toString()});
 }
 
+namespace {
+
+/// The sinks that a thread is writing to just now. What they log meanwhile doesn't come back to them.
+struct BusySink {
+    const DebugManager* sink;
+    const BusySink* outer = innermost;
+
+    explicit BusySink(const DebugManager* busy) : sink(busy) { innermost = this; }
+    ~BusySink() { innermost = outer; }
+    BusySink(const BusySink&) = delete;
+    BusySink& operator=(const BusySink&) = delete;
+
+    static bool isBusy(const DebugManager* sink) {
+        for (const BusySink* busy = innermost; busy; busy = busy->outer)
+            if (busy->sink == sink) return true;
+        return false;
+    }
+
+private:
+    static inline thread_local const BusySink* innermost = nullptr;
+};
+
+}  // namespace
+
 void DebugManager::log(LogLevel level, const DebugsFilterArg& message) {
     BaseAutoreleaseInstance pool;
     std::vector<DebugManager*> sinks;
@@ -69,8 +93,11 @@ void DebugManager::log(LogLevel level, const DebugsFilterArg& message) {
         for (DebugManager* sink : registry.sinks)
             if (retainIfAlive(sink)) sinks.push_back(sink);
     }
-    for (DebugManager* sink : sinks)
+    for (DebugManager* sink : sinks) {
+        if (BusySink::isBusy(sink)) continue;
+        const BusySink busy(sink);
         if (sink->admits(message)) sink->writeLine(level, sink->formatLine(message));
+    }
 }
 
 // Sinks
@@ -212,7 +239,6 @@ void DebugManager::appendCode(BaseMutableString* line, char code, const DebugsFi
     std::string path(message.file);
     std::replace(path.begin(), path.end(), '\\', '/');
     const std::string_view file = paths::lastComponent(path);
-    const std::size_t dot = file.rfind('.');
     const auto level = static_cast<std::size_t>(message.level);
     const auto milliseconds = [] { return static_cast<uint64_t>(platform::monotonicSeconds() * 1000); };
     switch (code) {
@@ -227,9 +253,9 @@ void DebugManager::appendCode(BaseMutableString* line, char code, const DebugsFi
         case 'p':
             return line->append(paths::lastTwoComponents(path));
         case 'n':
-            return line->append(dot == 0 ? file : file.substr(0, dot));
+            return line->append(paths::withoutExtension(file));
         case 'e':
-            return line->append(dot == std::string_view::npos ? file : file.substr(dot));
+            return line->append(file.substr(file.find('.') == std::string_view::npos ? 0 : file.rfind('.')));
         case 'F':
             return line->append(message.function);
         case 'f':

@@ -41,6 +41,6 @@ BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback) {
     return number ? str(number->text()) : fallback;
 }
 
-BaseObject* boxedBool(bool value) { return BaseNumber::numberWithBool(value); }
-BaseObject* boxedInteger(int64_t value) { return BaseNumber::numberWithInteger(value); }
-BaseObject* boxedDouble(double value) { return BaseNumber::numberWithDouble(value); }
+BaseImmutableObject* boxedBool(bool value) { return BaseNumber::numberWithBool(value); }
+BaseImmutableObject* boxedInteger(int64_t value) { return BaseNumber::numberWithInteger(value); }
+BaseImmutableObject* boxedDouble(double value) { return BaseNumber::numberWithDouble(value); }

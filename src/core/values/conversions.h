@@ -17,16 +17,16 @@ int64_t longLongValueOfObject(BaseObject* object, int64_t fallback = 0);
 double doubleValueOfObject(BaseObject* object, double fallback = 0, uint8_t unitKind = 0);
 BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback = nullptr);
 
-BaseObject* boxedBool(bool value);
-BaseObject* boxedInteger(int64_t value);
-BaseObject* boxedDouble(double value);
+BaseImmutableObject* boxedBool(bool value);
+BaseImmutableObject* boxedInteger(int64_t value);
+BaseImmutableObject* boxedDouble(double value);
 
-/// Any plain value as the object that a container holds for it.
+/// Any plain value as the object that a container holds for it, which can be a key as well.
 template <class V>
-BaseObject* boxed(const V& value) {
+auto boxed(const V& value) {
     if constexpr (std::is_same_v<V, bool>) return boxedBool(value);
     else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>) return boxedInteger(static_cast<int64_t>(value));
     else if constexpr (std::is_floating_point_v<V>) return boxedDouble(value);
-    else if constexpr (std::is_convertible_v<const V&, BaseObject*>) return value;
+    else if constexpr (std::is_convertible_v<const V&, BaseObject*>) return static_cast<BaseObject*>(value);
     else return str(std::string_view(value));
 }

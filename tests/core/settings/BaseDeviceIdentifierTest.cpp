@@ -1,0 +1,11 @@
+#include "core/settings/BaseDeviceIdentifier.h"
+
+#include <gtest/gtest.h>
+
+TEST(BaseDeviceIdentifier, IsUnknownUntilSomebodyTells) {
+    auto* identifier = BaseDeviceIdentifier::sharedInstance();
+    for (BaseString* value : {identifier->getAppId(), identifier->getAppUniqueId(), identifier->getAppVersion()})
+        EXPECT_EQ(value, "Unknown"_S);
+    identifier->getDeviceFullIdentity()->setObjectForKey("a copy"_S, "app_id"_S);
+    EXPECT_EQ(identifier->getDeviceFullIdentity()->count(), 0u);
+}
