@@ -99,6 +99,11 @@ TEST_F(StoragePathsTest, ResourcesOfTheLibraryBecomeFilesThatAreRepaired) {
     EXPECT_EQ(StoragePaths::bufferFromResources(nullptr), nullptr);
 }
 
+TEST_F(StoragePathsTest, TheArchiveBehindTheProgramIsAskedFirst) {
+    EXPECT_EQ(StoragePaths::bufferFromResources("archived.txt"_S)->view(), "This text travels behind the program.\n");
+    EXPECT_EQ(BaseFile::contentsAtPath(StoragePaths::filePathFromResources("archived.txt"_S))->length(), 38u);
+}
+
 TEST_F(StoragePathsTest, AFolderOfResourcesIsAskedLast) {
     addFile("resources/extra.txt");
     StoragePaths::setPathForKey(str(folder.path("resources")), "sp_path_key_resources_folder"_S);

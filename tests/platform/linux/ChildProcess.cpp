@@ -15,7 +15,8 @@ ChildProcess::ChildProcess(const std::string& testFilter, const std::string& var
     std::string setting = variable + "=" + value;
     char* const arguments[] = {program.data(), filter.data(), nullptr};
     std::vector<char*> environment = {setting.data()};
-    for (char** entry = environ; *entry; ++entry) environment.push_back(*entry);
+    for (char** entry = environ; *entry; ++entry)
+        if (!std::string_view(*entry).starts_with("GTEST_")) environment.push_back(*entry);
     environment.push_back(nullptr);
 
     posix_spawn_file_actions_t actions;

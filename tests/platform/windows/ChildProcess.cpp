@@ -8,6 +8,8 @@ ChildProcess::ChildProcess(const std::string& testFilter, const std::string& var
     std::string command = "\"" + platform::executablePath() + "\" --gtest_filter=" + testFilter;
     STARTUPINFOA startup = {.cb = sizeof startup};
     PROCESS_INFORMATION started;
+    // This process has read its share of the tests already.
+    for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) SetEnvironmentVariableA(share, nullptr);
     SetEnvironmentVariableA(variable.c_str(), value.c_str());
     if (CreateProcessA(nullptr, command.data(), nullptr, nullptr, FALSE, CREATE_NO_WINDOW, nullptr, nullptr, &startup,
                        &started)) {
