@@ -263,7 +263,8 @@ template <class P>
 void BasePolygonT<P>::pointsChanged() {
     box.reset();
     area.reset();
-    if constexpr (UnitVectors<P>) release(extra.projection.exchange(nullptr));
+    if constexpr (UnitVectors<P>)
+        if (extra.projection.load(std::memory_order_relaxed)) release(extra.projection.exchange(nullptr));
 }
 
 template <class P>
