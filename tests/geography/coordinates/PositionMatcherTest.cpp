@@ -22,7 +22,8 @@ TEST(PositionMatcher, UnderstandsAnglesInEveryUsualForm) {
          {"40.5, 3.25", "40,5 3,25", "3.25E/40.5N", "E3.25 N40.5", "N40°30' E3°15'", "40°30'N 3°15'E",
           "n 40d30m e 3d15m", "40:30:00 3:15:00", "  40.5°|3.25°\t", "+40.5;+3.25", "40°30′00″ 3°15′0″"})
         expectMatch(text, halfPastForty);
-    for (const char* text : {"S 33°52′00″ E 151°12′30″", "33°52'00''S, 151°12'30\"E", "-33.866666666667 151.208333333333"})
+    for (const char* text :
+         {"S 33°52′00″ E 151°12′30″", "33°52'00''S, 151°12'30\"E", "-33.866666666667 151.208333333333"})
         expectMatch(text, sydney);
     expectMatch("3.25 40.5", {40.5, 3.25});
     expectMatch("90 0", {0, 90});
