@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "core/formats/byteOrder.h"
+#include "core/io/BaseFile.h"
 #include "core/remote/RemoteClass.h"
 #include "core/values/BaseBuffer.h"
 
@@ -83,6 +84,20 @@ void BaseMD5::appendString(BaseString* string) {
     if (string) appendBytes(string->utf8(), string->length());
 }
 
+bool BaseMD5::appendFile(BaseFile* file) {
+    if (!file || !file->openExisting(true) || !file->setOffset(0)) return false;
+    constexpr std::size_t chunkSize = 4096;
+    const uint8_t* chunk = nullptr;
+    int64_t read = 0;
+    while (const std::size_t size = file->getNextBytes(chunk, chunkSize)) {
+        appendBytes(chunk, size);
+        read += static_cast<int64_t>(size);
+    }
+    const bool isComplete = read >= file->getLength();
+    file->commitAtomicWrite();
+    return isComplete;
+}
+
 std::array<uint8_t, 16> BaseMD5::digest() {
     uint8_t bits[8];
     byteOrder::writeLittleEndian(8 * length_, bits);
@@ -122,6 +137,16 @@ BaseString* BaseMD5::md5HexOfString(BaseString* string) {
 BaseString* BaseMD5::md5HexOfObject(BaseObject* object, uint32_t flags) {
     BaseAutoreleaseInstance pool;
     return pool.keep(md5HexOfString(object ? toString(object, flags) : ""_S));
+}
+
+BaseString* BaseMD5::md5HexOfFile(BaseString* path) {
+    BaseAutoreleaseInstance pool;
+    return path ? pool.keep(md5HexOfStream(make<BaseFile>(path))) : nullptr;
+}
+
+BaseString* BaseMD5::md5HexOfStream(BaseFile* file) {
+    BaseMD5 md5;
+    return md5.appendFile(file) ? md5.hexDigest() : nullptr;
 }
 
 static const RemoteClass<BaseMD5> remote{

@@ -6,6 +6,7 @@
 #include "core/text/BaseString.h"
 
 class BaseBuffer;
+class BaseFile;
 
 /// The MD5 digest of bytes that arrive piece by piece. It names files and notices damage; it stops no forger.
 ///
@@ -17,10 +18,15 @@ public:
     static BaseString* md5HexOfBytes(const void* bytes, std::size_t length);
     static BaseString* md5HexOfBuffer(BaseBuffer* buffer);
     static BaseString* md5HexOfString(BaseString* string);
+    /// Null also for a file that can't be read to its end.
+    static BaseString* md5HexOfFile(BaseString* path);
+    static BaseString* md5HexOfStream(BaseFile* file);
 
     void appendBytes(const void* bytes, std::size_t length);
     void appendBuffer(BaseBuffer* buffer);
     void appendString(BaseString* string);
+    /// Opens the file, reads it from its beginning and closes it. False when it can't be read to its end.
+    bool appendFile(BaseFile* file);
 
     // Asking for the digest ends the message: do it once.
     BaseString* hexDigest();

@@ -8,12 +8,11 @@ public:
     static BaseDeviceIdentifier* sharedInstance();
 
     // "Unknown" where nobody has told.
-    BaseString* getAppId() { return identity_->stringForKey("app_id"_S, "Unknown"_S); }
-    BaseString* getAppUniqueId() { return identity_->stringForKey("app_uniqueId"_S, "Unknown"_S); }
-    BaseString* getAppVersion() { return identity_->stringForKey("app_version"_S, "Unknown"_S); }
+    BaseString* getAppId() { return identity->stringForKey("app_id"_S, "Unknown"_S); }
+    BaseString* getAppUniqueId() { return identity->stringForKey("app_uniqueId"_S, "Unknown"_S); }
+    BaseString* getAppVersion() { return identity->stringForKey("app_version"_S, "Unknown"_S); }
     /// A copy of everything known.
-    BaseDictionary* getDeviceFullIdentity() { return static_cast<BaseDictionary*>(identity_->copy(CopyValues)); }
+    BaseDictionary* getDeviceFullIdentity() { return static_cast<BaseDictionary*>(identity->copy(CopyValues)); }
 
-private:
-    const Retained<BaseTypedDictionary<BaseString>> identity_ = makeRetained<BaseTypedDictionary<BaseString>>();
+    const Retained<BaseTypedDictionary<BaseString>> identity = makeRetained<BaseTypedDictionary<BaseString>>();
 };

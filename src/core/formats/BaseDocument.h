@@ -1,0 +1,76 @@
+#pragma once
+
+#include <mutex>
+
+#include "core/containers/BaseDictionary.h"
+#include "core/values/LockedObjectSlot.h"
+
+/// Named values that a JSON file keeps: the base of routes, settings and the like.
+///
+/// Its owner decides when it loads and saves. A save replaces the file in one step: whatever happens meanwhile, the old
+/// content or all of the new is on disk. Any thread may read and change values.
+class BaseDocument : public Object<"BaseDocument", BaseKeyPathStorageObject> {
+public:
+    /// The checksum in the file tells whether somebody else changed it.
+    enum HashMode : uint8_t {
+        NoHash = 0,
+        HashRequired = 1,
+        HashIfPresent = 2,  ///< also takes files without one
+        HashIgnored = 3,    ///< writes one, but takes every file
+    };
+    /// What a reader sees who opens the file elsewhere. Loading takes every form.
+    enum Protection : uint8_t { Plain = 0, Scrambled = 1, Enciphered = 2 };
+    /// With `Unlocked`, each value is safe by itself, and a slow disk keeps nobody waiting.
+    enum Locking : bool { Locked, Unlocked };
+
+    explicit BaseDocument(HashMode hashMode = NoHash, Locking locking = Locked, BaseString* hashKey = "hash"_S);
+
+    void setFilePath(BaseString* path);
+    BaseString* filePath() { return filePath_.get(); }
+
+    /// Replaces the content by that of the file. False, with an empty document, when the file is missing, damaged or
+    /// has another checksum; the next save then keeps such a file under the added extension "damaged".
+    bool load();
+    /// False when the content is not safely on disk; the document stays modified.
+    bool save();
+    bool isModified() const { return modified_; }
+
+    KeyValueSetResult setValueForKey(BaseObject* value, BaseString* key) override;
+    BaseObject* valueForKey(BaseString* key) override;
+    KeyValueSetResult setValueAtPathComponents(BaseObject* value, BaseTypedArray<BaseString>* components,
+                                               uint32_t index, bool create) override;
+
+protected:
+    // Called while the document is locked. The hooks around a save see the content that is written.
+    virtual void willLoad() {}
+    virtual void didLoad() {}
+    virtual void willSave() {}
+    virtual void didSave() {}
+
+    /// Fills the content from the file, or writes it. For other formats than JSON.
+    virtual bool loadContent();
+    virtual bool saveContent();
+    /// For formats of one's own: puts the checksum into a dictionary that will be written.
+    void addHash(BaseDictionary* dictionary) const;
+    /// Takes the checksum out of a dictionary that was read. When it is wrong, empties the dictionary.
+    bool hasValidHash(BaseDictionary* dictionary);
+
+    std::unique_lock<std::recursive_mutex> lock();
+    void setModified(bool isModified) { modified_ = isModified; }
+
+    const Retained<BaseDictionary> content = makeRetained<BaseDictionary>();
+    Retained<BaseArray> allowedKeys;  ///< when set, no other can be read or stored
+    Protection protection = Plain;
+    Retained<BaseString> passString;  ///< for enciphered files
+
+private:
+    bool isAllowed(BaseString* key) const { return key && (!allowedKeys || allowedKeys->containsObject(key)); }
+
+    const HashMode hashMode_;
+    const Locking locking_;
+    const Retained<BaseString> hashKey_;
+    std::recursive_mutex mutex_;
+    LockedObjectSlot<BaseString> filePath_;
+    std::atomic<bool> modified_ = false;
+    bool hidesFile_ = false;  ///< a file is there whose content could not be taken
+};

@@ -1,0 +1,207 @@
+#include "core/settings/ConfigurationManager.h"
+
+#include <cmath>
+
+#include "core/io/BaseFile.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/remote/RemoteClass.h"
+#include "core/settings/WindowsRegistry.h"
+#include "core/settings/defaultSettings.h"
+#include "core/values/BaseNumber.h"
+#include "platform/data_root.h"
+#include "platform/process.h"
+
+namespace {
+
+constexpr const char* levelNames[] = {"system", "admin", "user"};
+
+struct KeyPath {
+    BaseString* group;
+    BaseString* key;
+};
+
+/// One dot parts group and key. Other paths are keys of the group "default", where the last part counts.
+KeyPath split(BaseString* keyPath) {
+    if (!keyPath) return {"default"_S, ""_S};
+    const std::string_view text = keyPath->view();
+    const std::size_t dot = text.rfind('.');
+    if (dot == std::string_view::npos) return {"default"_S, keyPath};
+    BaseString* key = str(text.substr(dot + 1));
+    const std::string_view group = text.substr(0, dot);
+    return {group.find('.') == std::string_view::npos ? str(group) : "default"_S, key};
+}
+
+/// For the factory of the shared instance.
+LockedObjectSlot<BaseString> sharedFolder;
+
+}  // namespace
+
+ConfigurationManager* ConfigurationManager::sharedInstance(BaseString* folder) {
+    static SharedInstanceHolder& holder =
+        *new SharedInstanceHolder([]() -> BaseObject* { return new ConfigurationManager(sharedFolder.get()); });
+    if (folder && !holder.existingInstance()) sharedFolder.set(folder);
+    return static_cast<ConfigurationManager*>(holder.instance());
+}
+
+ConfigurationManager::ConfigurationManager(BaseString* folder)
+    : BaseThread(false), folder_(folder ? folder : formatted("%S%P", platform::dataRoot(), "config")) {
+    BaseAutoreleaseInstance pool;
+    BaseFile::createDirectoryAtPath(folder_, false);
+    for (const char* level : levelNames)
+        BaseFile::createDirectoryAtPath(formatted("%S%P", folder_.get(), level), false);
+    if (!getBoolValue("useConfigMgr"_S)) importPreviousSettings();
+    startThread();
+}
+
+ConfigurationManager::~ConfigurationManager() {
+    stopThread();
+    saveChanges();
+}
+
+SettingsGroup* ConfigurationManager::group(BaseString* name, Level level) {
+    if (SettingsGroup* known = groups_[level].objectForKey(name)) return known;
+    return static_cast<SettingsGroup*>(groups_[level].objectForKeyCreating(name, [&] {
+        return make<SettingsGroup>(formatted("%S/%S/%S.json", folder_.get(), levelNames[level], name),
+                                   [this] { updateAndNotify([this] { hasChanges_ = true; }); });
+    }));
+}
+
+// Reading
+
+BaseObject* ConfigurationManager::getValue(BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    const auto [groupName, key] = split(keyPath);
+    for (const Level level : {User, Admin, System})
+        if (BaseObject* value = group(groupName, level)->getValue(key)) return pool.keep(value);
+    return pool.keep(defaultSettings()->objectForKey(keyPath));
+}
+
+bool ConfigurationManager::hasValue(BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    const auto [groupName, key] = split(keyPath);
+    return group(groupName, User)->hasValue(key);
+}
+
+bool ConfigurationManager::getBoolValue(BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    BaseNumber* number = castToBaseNumber(getValue(keyPath));
+    return number && number->boolValue();
+}
+
+int32_t ConfigurationManager::getIntValue(BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    BaseNumber* number = castToBaseNumber(getValue(keyPath));
+    return number ? number->intValue() : 0;
+}
+
+int64_t ConfigurationManager::getIntegerValue(BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    BaseNumber* number = castToBaseNumber(getValue(keyPath));
+    return number ? number->longLongValue() : 0;
+}
+
+double ConfigurationManager::getDoubleValue(BaseString* keyPath, double fallback) {
+    BaseAutoreleaseInstance pool;
+    BaseNumber* number = castToBaseNumber(getValue(keyPath));
+    return number ? number->doubleValue() : fallback;
+}
+
+BaseString* ConfigurationManager::getStringValue(BaseString* keyPath) { return castToBaseString(getValue(keyPath)); }
+
+// Changing
+
+bool ConfigurationManager::storeValue(BaseString* keyPath, BaseObject* value) {
+    const auto [groupName, key] = split(keyPath);
+    for (const Level level : {System, Admin})
+        if (!group(groupName, level)->allowOverride(key)) return false;
+    group(groupName, User)->setValue(value, key, true);
+    return true;
+}
+
+bool ConfigurationManager::setDoubleValue(BaseString* keyPath, double value) {
+    return !std::isnan(value) && setValue(keyPath, value);
+}
+
+void ConfigurationManager::removeValue(BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    const auto [groupName, key] = split(keyPath);
+    group(groupName, User)->removeValue(key);
+}
+
+void ConfigurationManager::setDefaultValue(BaseString* keyPath, BaseObject* value) {
+    defaultSettings()->setObjectForKey(value, keyPath);
+}
+
+void ConfigurationManager::importPreviousSettings() {
+    const std::string program = platform::executablePath();
+    const std::string file = program.substr(program.rfind('/') + 1);
+    BaseString* path = formatted("user/Software/Orbelk/%S/Settings", file.substr(0, file.rfind('.')));
+    for (const auto& [keyPath, value] : *orEmpty(castToBaseDictionary(make<WindowsRegistry>(path)->readTree()))) {
+        const bool isSetting =
+            castToBaseString(value) || castToBaseNumber(value) || castToBaseArray(value) || castToBaseDictionary(value);
+        if (isSetting) setValue(castToBaseString(keyPath), value);
+    }
+    setValue("useConfigMgr"_S, true);
+}
+
+// Observers
+
+void ConfigurationManager::observe(BaseObject* observer, BaseString* keyPath, SettingsGroup::Observer function,
+                                   NotificationThread mode) {
+    BaseAutoreleaseInstance pool;
+    const auto [groupName, key] = split(keyPath);
+    group(groupName, User)->addObserver(observer, key, std::move(function), mode);
+}
+
+void ConfigurationManager::removeObserver(BaseObject* observer, BaseString* keyPath) {
+    BaseAutoreleaseInstance pool;
+    const auto [groupName, key] = split(keyPath);
+    group(groupName, User)->removeObserver(observer, key);
+}
+
+// Saving
+
+void ConfigurationManager::threadMethod() {
+    constexpr double burst = 0.01, pause = 0.5;  // seconds
+    while (isRunning()) {
+        waitUntil([this] { return hasChanges_; });
+        sleep(burst);
+        updateAndNotify([this] { hasChanges_ = false; });
+        saveChanges();
+        sleep(pause);
+    }
+}
+
+bool ConfigurationManager::saveChanges() {
+    BaseAutoreleaseInstance pool;
+    std::lock_guard lock(saving_);
+    bool isSaved = true;
+    for (auto& level : groups_)
+        for (const auto& [name, group] : level) isSaved &= static_cast<SettingsGroup*>(group)->saveIfModified();
+    return isSaved;
+}
+
+// For remote clients
+
+BaseDictionary* ConfigurationManager::getAllSettings() {
+    auto* settings = make<BaseDictionary>();
+    for (const auto& [name, group] : groups_[User])
+        settings->addEntriesFromDictionary(static_cast<SettingsGroup*>(group)->records());
+    return settings;
+}
+
+BaseArray* ConfigurationManager::getAllKeyPaths() {
+    BaseArray* keys = getAllSettings()->allKeys();
+    keys->sortAscending();
+    return keys;
+}
+
+static const RemoteClass<ConfigurationManager> remote{
+    {"static ConfigurationManager* sharedInstance()", [] { return ConfigurationManager::sharedInstance(); },
+     describe::ByReference},
+    {"BaseObject* getValue(KeyRef aKeyPath)", &ConfigurationManager::getValue},
+    {"bool setValue(KeyRef aKeyPath, BaseObject* aValue)", &ConfigurationManager::setValue<BaseObject*>},
+    {"void removeValue(KeyRef aKeyPath)", &ConfigurationManager::removeValue},
+    {"BaseArray* getAllKeyPaths()", &ConfigurationManager::getAllKeyPaths},
+    {"BaseDictionary* getAllSettings()", &ConfigurationManager::getAllSettings},
+};

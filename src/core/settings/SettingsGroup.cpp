@@ -1,0 +1,122 @@
+#include "core/settings/SettingsGroup.h"
+
+#include <algorithm>
+
+#include "core/formats/BaseTEA.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/settings/BaseDeviceIdentifier.h"
+#include "core/text/characters.h"
+#include "core/values/Base64.h"
+
+namespace {
+
+BaseString* const checksumKey = "checksum"_S;
+
+/// The one group that users may edit by hand.
+BaseDocument::HashMode hashModeOf(BaseString* filePath) {
+    return filePath->view().ends_with("/xplane.json") ? BaseDocument::HashIgnored : BaseDocument::HashRequired;
+}
+
+// Passwords
+
+bool isPasswordKey(BaseString* key) {
+    constexpr std::string_view word = "password";
+    const std::string_view text = key->view();
+    return std::search(text.begin(), text.end(), word.begin(), word.end(),
+                       [](char a, char b) { return characters::lower(a) == b; }) != text.end();
+}
+
+/// Null while the application is unknown.
+BaseTEA* passwordCipher() {
+    BaseString* identity = BaseDeviceIdentifier::sharedInstance()->getAppUniqueId();
+    return identity->isEqual("Unknown"_S) ? nullptr : make<BaseTEA>(identity);
+}
+
+BaseString* enciphered(BaseString* password) {
+    BaseTEA* cipher = passwordCipher();
+    return cipher ? base64EncodeBuffer(cipher->encipherString(password)) : nullptr;
+}
+
+/// Empty for what another application stored.
+BaseString* deciphered(BaseString* stored) {
+    BaseTEA* cipher = passwordCipher();
+    BaseString* password = cipher ? cipher->decipherString(base64DecodeString(stored)) : nullptr;
+    return password && password->isValidUTF8() ? password : ""_S;
+}
+
+}  // namespace
+
+SettingsGroup::SettingsGroup(BaseString* filePath, std::function<void()> changed)
+    : BaseDocument(hashModeOf(filePath), Unlocked, checksumKey), changed_(std::move(changed)) {
+    setFilePath(filePath);
+    load();
+    setModified(false);  // a missing file needs no empty one
+}
+
+BaseObject* SettingsGroup::getValue(BaseString* key) {
+    BaseDictionary* record = content->dictionaryForKey(key);
+    BaseObject* value = record->objectForKey("value"_S);
+    const bool isString = castToBaseString(value) || !value;  // a password that could not be enciphered is missing
+    return isString && record->count() > 0 && isPasswordKey(key) ? deciphered(castToBaseString(value)) : value;
+}
+
+bool SettingsGroup::allowOverride(BaseString* key) {
+    return content->dictionaryForKey(key)->intForKey("allowOverride"_S, 1) != 0;
+}
+
+void SettingsGroup::setValue(BaseObject* value, BaseString* key, bool allowOverride) {
+    if (key->isEmpty() || key->isEqual(checksumKey)) return;
+    BaseString* string = castToBaseString(value);
+    BaseObject* stored = string && isPasswordKey(key) ? enciphered(string) : value;
+    tellChange(key, value, content->setObjectForKey(Dict("value"_S, stored, "allowOverride"_S, allowOverride), key));
+}
+
+void SettingsGroup::removeValue(BaseString* key) {
+    if (content->removeObjectForKey(key)) tellChange(key, nullptr, KeyValueSetResult::Removed);
+}
+
+void SettingsGroup::tellChange(BaseString* key, BaseObject* value, KeyValueSetResult change) {
+    if (change == KeyValueSetResult::Unchanged) return;
+    setModified(true);
+    changed_();
+
+    std::vector<Observation> told;
+    {
+        std::lock_guard lock(observationsMutex_);
+        std::erase_if(observations_, [](const Observation& one) { return !one.subscription->subscriber->getObject(); });
+        std::copy_if(observations_.begin(), observations_.end(), std::back_inserter(told),
+                     [key](const Observation& one) { return one.key->isEqual(key); });
+    }
+    if (told.empty()) return;
+    BaseDictionary* data = Dict("message"_S, make<ConfigurationMessage>(key, value, change));
+    for (const Observation& one : told)
+        NotificationCenter::deliver(one.subscription->mode,
+                                    make<NotificationMessage>(key, data, nullptr, one.subscription, NotifySync));
+}
+
+// Observers
+
+void SettingsGroup::addObserver(BaseObject* observer, BaseString* key, Observer function, NotificationThread mode) {
+    if (!observer) return;
+    BaseAutoreleaseInstance pool;
+    if (!function)
+        function = [observer](ConfigurationMessage& change) {
+            observer->configurationChanged(change.keyPath, change.value, static_cast<int>(change.changeType));
+        };
+    const auto handler = [function = std::move(function)](NotificationMessage& message) {
+        function(*message.data->objectForKey<ConfigurationMessage>("message"_S));
+    };
+    // For a setting both ways to the main thread are one: at once if the change is made there.
+    if (mode == NotifyMainThreadNextFrame) mode = NotifyMainThread;
+    std::lock_guard lock(observationsMutex_);
+    observations_.push_back({key, make<NotificationSubscription>(observer, handler, mode)});
+}
+
+void SettingsGroup::removeObserver(BaseObject* observer, BaseString* key) {
+    BaseAutoreleaseInstance pool;
+    WeakRefObject* reference = BaseObject::weakReference(observer);
+    std::lock_guard lock(observationsMutex_);
+    std::erase_if(observations_, [&](const Observation& one) {
+        return one.subscription->subscriber.get() == reference && one.key->isEqual(key);
+    });
+}

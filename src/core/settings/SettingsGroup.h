@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <vector>
+
+#include "core/formats/BaseDocument.h"
+#include "core/notifications/NotificationMessage.h"
+#include "core/settings/ConfigurationMessage.h"
+
+/// The settings that share the first part of their key paths, at one level. Each is stored with a mark that tells
+/// whether higher levels may override it.
+///
+/// Strings whose key mentions a password are stored enciphered, and not at all while nobody has told who the
+/// application is. Any thread may read, change and observe settings; the file is written by whoever calls
+/// `saveIfModified`.
+class SettingsGroup final : public BaseDocument {
+public:
+    using Observer = std::function<void(ConfigurationMessage&)>;
+
+    /// Loads the file. `changed` is called after each effective change, on the thread that made it.
+    SettingsGroup(BaseString* filePath, std::function<void()> changed);
+
+    BaseObject* getValue(BaseString* key);
+    /// True for keys that aren't stored.
+    bool allowOverride(BaseString* key);
+    bool hasValue(BaseString* key) { return content->containsKey(key); }
+    BaseDictionary* records() { return content; }
+
+    void setValue(BaseObject* value, BaseString* key, bool allowOverride);
+    void removeValue(BaseString* key);
+    /// False when there are changes that could not be written.
+    bool saveIfModified() { return !isModified() || save(); }
+
+    /// Without a function, the observer's `configurationChanged` is called.
+    void addObserver(BaseObject* observer, BaseString* key, Observer function, NotificationThread mode);
+    void removeObserver(BaseObject* observer, BaseString* key);
+
+private:
+    struct Observation {
+        Retained<BaseString> key;
+        Retained<NotificationSubscription> subscription;
+    };
+
+    void tellChange(BaseString* key, BaseObject* value, KeyValueSetResult change);
+
+    const std::function<void()> changed_;
+    std::mutex observationsMutex_;
+    std::vector<Observation> observations_;
+};

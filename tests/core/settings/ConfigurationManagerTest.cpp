@@ -1,0 +1,166 @@
+#include "core/settings/ConfigurationManager.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "core/formats/JSONParser.h"
+#include "core/io/BaseFile.h"
+#include "core/settings/BaseDeviceIdentifier.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
+#include "fixtures/killWhileWriting.h"
+
+namespace {
+
+class ConfigurationManagerTest : public testing::Test {
+protected:
+    Retained<ConfigurationManager> open() { return makeRetained<ConfigurationManager>(str(folder.path())); }
+    BaseDictionary* fileOf(std::string_view name) {
+        BaseBuffer* bytes = BaseFile::contentsAtPath(str(folder.path(name)));
+        return orEmpty(castToBaseDictionary(JSONParser::parseJSON(bytes, false)));
+    }
+    /// Stores settings for another level, as the administrator's tool does.
+    void prepare(const char* level, BaseString* key, BaseObject* value, bool allowOverride) {
+        BaseFile::createDirectoryAtPath(str(folder.path(level)), true);
+        const auto group =
+            makeRetained<SettingsGroup>(str(folder.path(level) + std::string("/camera.json")), [] {});
+        group->setValue(value, key, allowOverride);
+        ASSERT_TRUE(group->saveIfModified());
+    }
+
+    const TemporaryFolder folder;
+    const BaseAutoreleaseInstance pool;
+};
+
+class Observer : public Object<"Observer"> {
+public:
+    void changed(ConfigurationMessage& message) { record(message.keyPath, message.value, int(message.changeType)); }
+    void configurationChanged(BaseString* key, BaseObject* value, int change) override { record(key, value, change); }
+    void record(BaseString* key, BaseObject* value, int change) {
+        changes.push_back(formatted("%S=%@ (%d)", key, value, change)->utf8());
+    }
+    std::vector<std::string> changes;
+};
+
+}  // namespace
+
+TEST_F(ConfigurationManagerTest, SettingsAreThereAtTheNextStart) {
+    open()->setValue("camera.distance"_S, 1.5);
+    auto settings = open();
+    settings->setValue("elevationGraph"_S, false);
+    settings->setValue("a.b.c"_S, "last part"_S);
+    EXPECT_EQ(settings->getDoubleValue("camera.distance"_S), 1.5);
+    EXPECT_TRUE(settings->saveChanges());
+    EXPECT_EQ(fileOf("user/camera.json")->dictionaryForKey("distance"_S)->doubleForKey("value"_S), 1.5);
+    EXPECT_TRUE(fileOf("user/default.json")->containsKey("elevationGraph"_S));
+    EXPECT_TRUE(fileOf("user/default.json")->containsKey("c"_S));
+}
+
+TEST_F(ConfigurationManagerTest, ChangesReachTheDiskByThemselves) {
+    auto settings = open();
+    settings->setValue("camera.distance"_S, 2);
+    EXPECT_TRUE(eventually([&] { return fileOf("user/camera.json")->containsKey("distance"_S); }));
+}
+
+TEST_F(ConfigurationManagerTest, MissingSettingsHaveDefaults) {
+    auto settings = open();
+    EXPECT_TRUE(settings->getBoolValue("notamsOnMap"_S));
+    EXPECT_FALSE(settings->hasValue("notamsOnMap"_S));
+    EXPECT_EQ(settings->getIntegerValue("zonesFilteredMask"_S), 2998861854);
+    EXPECT_TRUE(std::isnan(settings->getDoubleValue("kQNHLatKey"_S)));
+    EXPECT_FALSE(settings->getBoolValue("unheard.of"_S));
+    EXPECT_EQ(settings->getDoubleValue("unheard.of"_S, 7), 7);
+    ConfigurationManager::setDefaultValue("service.url"_S, "https://example.invalid"_S);
+    EXPECT_TRUE(settings->getStringValue("service.url"_S));
+}
+
+TEST_F(ConfigurationManagerTest, StringsAreNoNumbers) {
+    auto settings = open();
+    settings->setValue("a"_S, "12"_S);
+    EXPECT_EQ(settings->getIntValue("a"_S), 0);
+    EXPECT_STREQ(settings->getStringValue("a"_S)->utf8(), "12");
+    EXPECT_FALSE(settings->setDoubleValue("a"_S, std::numeric_limits<double>::quiet_NaN()));
+    EXPECT_TRUE(settings->getStringValue("a"_S));
+}
+
+TEST_F(ConfigurationManagerTest, TheAdministratorMayForbidChanges) {
+    prepare("admin", "distance"_S, "far"_S, false);
+    prepare("system", "tilt"_S, "flat"_S, true);
+    auto settings = open();
+    EXPECT_FALSE(settings->setValue("camera.distance"_S, "near"_S));
+    EXPECT_STREQ(settings->getStringValue("camera.distance"_S)->utf8(), "far");
+    EXPECT_TRUE(settings->setValue("view.distance"_S, "near"_S));
+
+    EXPECT_TRUE(settings->setValue("camera.tilt"_S, "steep"_S));
+    EXPECT_STREQ(settings->getStringValue("camera.tilt"_S)->utf8(), "steep");
+    settings->removeValue("camera.tilt"_S);
+    EXPECT_STREQ(settings->getStringValue("camera.tilt"_S)->utf8(), "flat");
+}
+
+TEST_F(ConfigurationManagerTest, ObserversHearOfEveryChange) {
+    auto settings = open();
+    const auto observer = makeRetained<Observer>(), silent = makeRetained<Observer>();
+    settings->addObserver(observer.get(), "camera.distance"_S, &Observer::changed);
+    settings->addObserver(silent.get(), "camera.distance"_S);
+    {
+        const auto shortLived = makeRetained<Observer>();
+        settings->addObserver(shortLived.get(), "camera.distance"_S);
+    }
+    settings->setValue("camera.distance"_S, 1);
+    settings->setValue("camera.distance"_S, 1);
+    settings->setValue("camera.tilt"_S, 5);
+    settings->setValue("camera.distance"_S, 2);
+    settings->removeObserver(silent, "camera.distance"_S);
+    settings->removeValue("camera.distance"_S);
+    settings->removeValue("camera.distance"_S);
+    EXPECT_THAT(observer->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)", "distance=(null) (2)"));
+    EXPECT_THAT(silent->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)"));
+}
+
+TEST_F(ConfigurationManagerTest, AFileEditedByHandIsDiscardedUnlessItIsMeantToBe) {
+    const std::string record = "{\"ip\": {\"value\": \"10.0.0.1\"}}";
+    BaseFile::createDirectoryAtPath(str(folder.path("user")), false);
+    BaseFile::writeStringToFile(str(folder.path("user/xplane.json")), str(record));
+    BaseFile::writeStringToFile(str(folder.path("user/sensors.json")), str(record));
+    auto settings = open();
+    EXPECT_TRUE(settings->getStringValue("xplane.ip"_S));
+    EXPECT_FALSE(settings->getStringValue("sensors.ip"_S));
+}
+
+TEST_F(ConfigurationManagerTest, PasswordsAreNeverStoredInTheClear) {
+    auto settings = open();
+    settings->setValue("cloud.PasswordOld"_S, "geheim"_S);
+    EXPECT_STREQ(settings->getStringValue("cloud.PasswordOld"_S)->utf8(), "") << "nobody told who the application is";
+
+    auto* identity = BaseDeviceIdentifier::sharedInstance()->identity.get();
+    identity->setObjectForKey("app 1"_S, "app_uniqueId"_S);
+    settings->setValue("cloud.PasswordNew"_S, "geheim"_S);
+    EXPECT_STREQ(settings->getStringValue("cloud.PasswordNew"_S)->utf8(), "geheim");
+    EXPECT_TRUE(settings->saveChanges());
+    EXPECT_FALSE(fileOf("user/cloud.json")->dictionaryForKey("PasswordOld"_S)->containsKey("value"_S));
+    EXPECT_STRNE(fileOf("user/cloud.json")->dictionaryForKey("PasswordNew"_S)->stringForKey("value"_S)->utf8(),
+                 "geheim");
+    identity->removeAllObjects();
+}
+
+TEST(KilledWriter, LeavesSettingsReadable) {
+    killWhileWriting(
+        [](const std::string& folder) {
+            static int count = 0;
+            static const auto settings = makeRetained<ConfigurationManager>(str(folder));
+            BaseAutoreleaseInstance pool;
+            ++count;
+            // Both settings always change together; the group must never come back empty or half.
+            settings->setValue("flight.text"_S, std::string(static_cast<std::size_t>(count % 5000), 'x'));
+            settings->setValue("flight.started"_S, true);
+            settings->saveChanges();
+        },
+        [](const std::string& folder) {
+            BaseAutoreleaseInstance pool;
+            const auto settings = makeRetained<ConfigurationManager>(str(folder));
+            EXPECT_TRUE(settings->getBoolValue("flight.started"_S));
+            EXPECT_TRUE(settings->getStringValue("flight.text"_S));
+            EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder + "/user/flight.json.damaged")));
+        });
+}
