@@ -3,12 +3,12 @@
 #include <cmath>
 
 #include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/settings/WindowsRegistry.h"
 #include "core/settings/defaultSettings.h"
 #include "core/values/BaseNumber.h"
-#include "platform/data_root.h"
 #include "platform/process.h"
 
 namespace {
@@ -44,7 +44,7 @@ ConfigurationManager* ConfigurationManager::sharedInstance(BaseString* folder) {
 }
 
 ConfigurationManager::ConfigurationManager(BaseString* folder)
-    : BaseThread(false), folder_(folder ? folder : formatted("%S%P", platform::dataRoot(), "config")) {
+    : BaseThread(false), folder_(folder ? folder : formatted("%S%P", StoragePaths::privateDirectory(), "config")) {
     BaseAutoreleaseInstance pool;
     BaseFile::createDirectoryAtPath(folder_, false);
     for (const char* level : levelNames)

@@ -23,8 +23,7 @@ protected:
     /// Stores settings for another level, as the administrator's tool does.
     void prepare(const char* level, BaseString* key, BaseObject* value, bool allowOverride) {
         BaseFile::createDirectoryAtPath(str(folder.path(level)), true);
-        const auto group =
-            makeRetained<SettingsGroup>(str(folder.path(level) + std::string("/camera.json")), [] {});
+        const auto group = makeRetained<SettingsGroup>(str(folder.path(level) + std::string("/camera.json")), [] {});
         group->setValue(value, key, allowOverride);
         ASSERT_TRUE(group->saveIfModified());
     }
