@@ -71,6 +71,15 @@ void registerFormat(BaseString* name, uint8_t unitKind, BaseString* formatText,
                                     RegisteredFormat{unitKind, formatText, std::move(formatFunction)});
 }
 
+uint8_t registeredFormatForKey(BaseString* name, BaseString** formatText) {
+    NameTables& tables = NameTables::shared();
+    LightMutex::ReadLock lock(tables.lock);
+    const auto known = tables.formats.find(orEmpty(name)->view());
+    const bool isKnown = known != tables.formats.end();
+    if (formatText) *formatText = isKnown ? BaseObject::retainAutorelease(known->second.formatText.get()) : nullptr;
+    return isKnown ? known->second.unitKind : uint8_t{unitKind::Scalar};
+}
+
 BaseString* unitSymbolForKind(uint8_t kind) { return kind == unitKind::Scalar ? nullptr : str(unitSymbol(kind)); }
 
 // Values to text

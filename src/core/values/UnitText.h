@@ -19,6 +19,8 @@ void registerUnitAlias(std::string_view alias, const NamedUnit& unit);
 /// How a kind of value is shown wherever its name is given as the format. Without a text the function makes it.
 void registerFormat(BaseString* name, uint8_t unitKind, BaseString* formatText,
                     std::function<BaseString*(double)> formatFunction = {});
+/// The kind of value that a registered format shows, 0 for a name that has none. Its text may be null.
+uint8_t registeredFormatForKey(BaseString* name, BaseString** formatText = nullptr);
 
 /// A value in the base unit of its kind as text. The format is the name of a registered one, or a text such as
 /// "%.1f [NM]|-": the unit in brackets converts the value and is printed, "[?NM]" only converts, and what follows "|"

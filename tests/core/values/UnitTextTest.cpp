@@ -40,6 +40,11 @@ TEST(UnitText, FollowsRegisteredFormatsAndAliases) {
     EXPECT_EQ(shown("testFormat"_S, unitKind::Distance), "1.0 NM");
     EXPECT_EQ(shown("testFormat"_S, unitKind::Speed), "1852 m/s") << "made for another kind";
     EXPECT_EQ(shown("testFunction"_S, unitKind::Time), "<1852>");
+
+    BaseString* text = nullptr;
+    EXPECT_EQ(registeredFormatForKey("testFormat"_S, &text), unitKind::Distance);
+    EXPECT_STREQ(text->utf8(), "%.1f [TEST_UNIT]|-");
+    EXPECT_EQ(registeredFormatForKey("missing"_S), unitKind::Scalar);
 }
 
 TEST(UnitText, ReadsNumbersWithUnits) {

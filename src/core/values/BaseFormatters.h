@@ -1,0 +1,17 @@
+#pragma once
+
+#include "core/text/BaseString.h"
+
+/// Keeps the formats that the whole program shows values with, such as "kDistance" or "kETA", in the units that the
+/// user chose.
+///
+/// It follows the settings "units" and "heightUnit": from the moment of a change on, whatever is formatted shows the
+/// new unit. The first call of `sharedInstance` registers the formats.
+class BaseFormatters final : public Object<"BaseFormatters"> {
+public:
+    static BaseFormatters* sharedInstance();
+    BaseFormatters();
+
+private:
+    void configurationChanged(BaseString* key, BaseObject* value, int change) override;
+};
