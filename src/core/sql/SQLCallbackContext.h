@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+
+#include "core/values/BaseNumber.h"
+
+struct sqlite3_context;
+struct sqlite3_value;
+
+/// One call of a function that queries may use.
+class SQLCallbackContext {
+public:
+    SQLCallbackContext(sqlite3_context* context, int argumentCount, sqlite3_value** arguments)
+        : context_(context), argumentCount_(static_cast<uint32_t>(argumentCount)), arguments_(arguments) {}
+
+    /// The query fails when there is no such argument.
+    double doubleArgument(uint32_t index) const;
+    void setResult(const BaseNumberValue& value);
+    /// Makes the query fail with that message.
+    [[noreturn]] static void error(BaseString* message);
+
+private:
+    sqlite3_context* const context_;
+    const uint32_t argumentCount_;
+    sqlite3_value** const arguments_;
+};
+
+using SQLCallback = std::function<void(SQLCallbackContext&)>;

@@ -1,0 +1,31 @@
+#include "core/sql/SQLCursor.h"
+
+#include "core/logging/log.h"
+
+void SQLCursor::begin(BaseString* sql, std::span<const SQLArgument> arguments) {
+    if (!database_) return;
+    std::unique_lock lock(database_->mutex_);
+    database_->lastQuery_ = sql;
+    SQLStatement* statement = database_->statementFor(sql, "Single SQL instruction only for SQLCursor"_S);
+    if (!statement) return logError("%s", database_->lastError_.get());
+    run_.emplace(*database_, statement, arguments, SQLRun::Copied);
+    try {
+        ++*this;
+    } catch (...) {
+        run_.reset();
+        throw;
+    }
+    lock_ = std::move(lock);
+}
+
+SQLCursor& SQLCursor::operator++() {
+    pool_.drain();
+    hasRow = false;
+    if (!run_) return *this;
+    hasRow = database_->runLoggingErrors([this] {
+        if (!run_->step()) return false;
+        run_->storeRow();
+        return true;
+    });
+    return *this;
+}

@@ -1,0 +1,315 @@
+#include "core/sql/SQLWrapper.h"
+
+#include <sqlite3.h>
+
+#include "core/io/BaseFile.h"
+#include "core/logging/log.h"
+#include "core/objects/WeakRefObject.h"
+#include "core/sql/ReadEncryptedFileLayer.h"
+#include "core/values/UnitText.h"
+
+namespace {
+
+constexpr std::string_view inMemory = ":memory:";
+constexpr int longestWaitForLock = 1000;  // milliseconds
+
+/// The database that all who open one file share while somebody keeps it.
+class DatabaseReference final : public Object<"DatabaseReference"> {
+public:
+    static DatabaseReference* forFile(BaseString* path) {
+        static BaseDictionary& references = *new BaseDictionary();
+        return static_cast<DatabaseReference*>(
+            references.objectForKeyCreating(BaseFile::fileIdentifier(path), [] { return make<DatabaseReference>(); }));
+    }
+
+    std::recursive_mutex mutex;  ///< held while the file is opened or made
+    Weak<SQLWrapper> target;
+};
+
+bool hasTables(SQLWrapper* database) {
+    auto* names = database->getTableNames();
+    return names && names->count() > 0;
+}
+
+}  // namespace
+
+// Opening and closing
+
+SQLWrapper::SQLWrapper(BaseString* path, uint8_t mode)
+    : path_(path),
+      mode_(mode),
+      statements_(makeRetained<BaseCache>(4u << (mode >> 3 & 3), [this](BaseImmutableObject* sql) {
+          auto* statement = compileSingleStatement(static_cast<BaseString*>(sql));
+          if (statement && mode_ & SQLMode::LogQueryPlans) logQueryPlan(static_cast<BaseString*>(sql));
+          return statement;
+      })) {}
+
+SQLWrapper::~SQLWrapper() { close(); }
+
+SQLWrapper* SQLWrapper::openWithCreationQuery(BaseString* path, uint8_t mode, BaseString* creationSQL,
+                                              const Step& check) {
+    return open(
+        path, mode, [=](SQLWrapper* database) { return database->executeQuery(creationSQL); }, check);
+}
+
+SQLWrapper* SQLWrapper::open(BaseString* path, uint8_t mode, const Step& creation, const Step& check) {
+    BaseAutoreleaseInstance pool;
+    if (!path || path->isEmpty() || path->view() == inMemory) {
+        auto* database = new (AUTORELEASE) SQLWrapper(str(inMemory), mode);
+        const bool isFine =
+            database->openDB() && (!creation || database->passes(creation)) && (!check || database->passes(check));
+        return isFine ? pool.keep(database) : nullptr;
+    }
+
+    const bool isReadOnly = mode & SQLMode::ReadOnly;
+    BaseFile* file = BaseFile::fileAtPath(path, isReadOnly ? BaseFile::MustExist : BaseFile::CreateIfMissing);
+    if (!file) return nullptr;
+    DatabaseReference* reference = DatabaseReference::forFile(path);
+    std::lock_guard lock(reference->mutex);
+    SQLWrapper* living = reference->target.get();
+    if (living && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly)))
+        return !check || living->passes(check) ? pool.keep(living) : nullptr;
+
+    auto* database = new (AUTORELEASE) SQLWrapper(path, mode);
+    const Step& isUsable = check ? check : hasTables;
+    bool isFine = BaseFile::fileSizeAtPath(path) > 0 && database->openDB() && database->passes(isUsable);
+    // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
+    if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
+        database->close();
+        isFine = file->setLength(0) && database->openDB() && database->passes(creation) && database->passes(isUsable);
+    }
+    if (!isFine) return nullptr;
+    reference->target = database;
+    return pool.keep(database);
+}
+
+bool SQLWrapper::openDB() {
+    BaseString* path = path_->view() == inMemory ? path_.get() : BaseFile::genericPathToOS(path_);
+    const int result = mode_ & SQLMode::ReadOnly ? openReadOnly(path->utf8())
+                                                 : sqlite3_open_v2(path->utf8(), &connection_,
+                                                                   SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
+    if (result != SQLITE_OK) {
+        logError("Unable to open db at path %S", path_);
+        noteErrorCode(result);
+        close();
+        return false;
+    }
+    sqlite3_busy_timeout(connection_, longestWaitForLock);
+    return true;
+}
+
+int SQLWrapper::openReadOnly(const char* path) {
+    if (const int result = sqlite3_open_v2(path, &connection_, SQLITE_OPEN_READONLY, nullptr); result != SQLITE_OK)
+        return result;
+    sqlite3_busy_timeout(connection_, longestWaitForLock);
+    sqlite3_stmt* probe = nullptr;
+    const int result = sqlite3_prepare_v2(connection_, "SELECT * from sqlite_master", -1, &probe, nullptr);
+    sqlite3_finalize(probe);
+    if (result != SQLITE_NOTADB) return result;
+    sqlite3_close(std::exchange(connection_, nullptr));
+    return sqlite3_open_v2(path, &connection_, SQLITE_OPEN_READONLY, ReadEncryptedFileLayer::registeredName());
+}
+
+void SQLWrapper::close() {
+    std::lock_guard lock(mutex_);
+    statements_->clear();
+    sqlite3_close_v2(std::exchange(connection_, nullptr));
+}
+
+bool SQLWrapper::passes(const Step& step) {
+    try {
+        return step(this);
+    } catch (const BaseException& exception) {
+        logException(exception);
+        return false;
+    }
+}
+
+// Queries
+
+bool SQLWrapper::run(BaseString* sql, std::span<const SQLArgument> arguments) {
+    std::lock_guard lock(mutex_);
+    return runLoggingErrors([&] {
+        if (!sql) error("Received NULL SQL request"_S);
+        lastQuery_ = sql;
+        SQLStatement* statement =
+            statementFor(sql, "Multiple SQL instructions only supported without input or output"_S);
+        if (statement) return runOne(statement, arguments);
+        if (!arguments.empty()) error(lastError_);
+        runAll(sql->utf8());
+        return true;
+    });
+}
+
+bool SQLWrapper::runOne(SQLStatement* statement, std::span<const SQLArgument> arguments) {
+    SQLRun run(*this, statement, arguments, SQLRun::Borrowed);
+    bool hasRow = false;
+    for (; run.step(); hasRow = true) {
+        if (hasRow && !run.takesManyRows()) error("Multiple row output require an output array"_S);
+        run.storeRow();
+    }
+    return hasRow || run.storeEnd();
+}
+
+void SQLWrapper::runAll(const char* sql) {
+    const bool isOwnTransaction = sqlite3_get_autocommit(connection_);
+    try {
+        while (*sql) {
+            sqlite3_stmt* compiled = nullptr;
+            if (sqlite3_prepare_v2(connection_, sql, -1, &compiled, &sql) != SQLITE_OK)
+                error(formatted("parse error: %s", engineMessage()));
+            const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement(compiled, sqlite3_finalize);
+            if (compiled && sqlite3_step(compiled) != SQLITE_DONE)
+                error(formatted("execution error: %s", engineMessage()));
+        }
+    } catch (...) {
+        if (isOwnTransaction && !sqlite3_get_autocommit(connection_))
+            sqlite3_exec(connection_, "ROLLBACK", nullptr, nullptr, nullptr);
+        throw;
+    }
+}
+
+SQLStatement* SQLWrapper::statementFor(BaseString* sql, BaseString* whenSeveral) {
+    lastError_ = whenSeveral;
+    auto* statement = static_cast<SQLStatement*>(statements_->objectForKey(sql));
+    if (statement && statement->isRunning) return compileSingleStatement(sql);
+    // What is missing now may be there the next time.
+    if (!statement && lastError_ != whenSeveral) statements_->removeObjectForKey(sql);
+    return statement;
+}
+
+SQLStatement* SQLWrapper::compileSingleStatement(BaseString* sql) {
+    sqlite3_stmt *compiled = nullptr, *second = nullptr;
+    const char* rest = nullptr;
+    if (sqlite3_prepare_v2(connection_, sql->utf8(), -1, &compiled, &rest) != SQLITE_OK) {
+        lastError_ = formatted("SQLite error: %s", engineMessage());
+        noteErrorCode(sqlite3_errcode(connection_));
+        return nullptr;
+    }
+    auto* statement = make<SQLStatement>(*this, compiled);
+    const bool isLast = sqlite3_prepare_v2(connection_, rest, -1, &second, nullptr) == SQLITE_OK && !second;
+    sqlite3_finalize(second);
+    return compiled && isLast ? statement : nullptr;
+}
+
+void SQLWrapper::logQueryPlan(BaseString* sql) {
+    SQLStatement* explanation = compileSingleStatement(formatted("EXPLAIN QUERY PLAN %S", sql));
+    auto* steps = make<BaseTypedArray<BaseDictionary>>();
+    while (explanation && sqlite3_step(explanation->compiled) == SQLITE_ROW) {
+        steps->addObject(make<BaseDictionary>());
+        explanation->storeRowIn(steps->lastObject());
+    }
+    if (steps->count() > 0) logDebug("%S: %@", sql, steps);
+}
+
+// Tables and columns
+
+BaseTypedArray<BaseString>* SQLWrapper::getTableNames(bool includeInternal) {
+    BaseTypedArray<BaseString>* names = nullptr;
+    if (!executeQuery("SELECT `name` FROM sqlite_master WHERE `type`='table';"_S, &names)) return nullptr;
+    if (includeInternal) return names;
+    names->removeObjectsPassingTest([](BaseObject* object) {
+        const std::string_view name = static_cast<BaseString*>(object)->view();
+        return name == "sqlite_stat1" || name.ends_with("_rowid") || name.ends_with("_node") ||
+               name.ends_with("_parent");
+    });
+    return names;
+}
+
+BaseTypedArray<BaseString>* SQLWrapper::getColumnNames(BaseString* table) {
+    BaseTypedArray<BaseString>* names = nullptr;
+    return executeQuery("SELECT name FROM pragma_table_info(?);"_S, table, &names) ? names : nullptr;
+}
+
+bool SQLWrapper::hasColumn(BaseString* table, BaseString* column) {
+    bool isThere = false;
+    return executeQuery("SELECT count(*) FROM pragma_table_info(?) WHERE name=?;"_S, table, column, &isThere) &&
+           isThere;
+}
+
+BaseString* SQLWrapper::quotedIdentifier(BaseString* name) {
+    return formatted("\"%S\"", BaseString::stringByReplacingOccurrences(name, "\""_S, "\"\""_S));
+}
+
+uint8_t SQLWrapper::unitKindOfColumn(const char* table, const char* column) {
+    if (!table || !column) return 0;
+    auto known = unitKinds_.find(table);
+    if (known == unitKinds_.end()) known = unitKinds_.emplace(table, readUnitKinds(table)).first;
+    const auto entry = known->second.find(column);
+    return entry == known->second.end() ? uint8_t{0} : entry->second;
+}
+
+SQLWrapper::ColumnUnitKinds SQLWrapper::readUnitKinds(const char* table) {
+    constexpr std::string_view prefix = "REAL_";
+    ColumnUnitKinds kinds;
+    SQLStatement* columns = compileSingleStatement("SELECT name, type FROM pragma_table_info(?);"_S);
+    if (!columns) return kinds;
+    BaseString *name, *type;
+    const SQLArgument arguments[] = {sqlArgument::from(table), sqlArgument::from(&name), sqlArgument::from(&type)};
+    for (SQLRun run(*this, columns, arguments, SQLRun::Borrowed); run.step();) {
+        run.storeRow();
+        if (type->view().starts_with(prefix))
+            kinds[name->utf8()] = unitForName(type->view().substr(prefix.size())).kind;
+    }
+    return kinds;
+}
+
+// Functions for queries
+
+void SQLWrapper::callFunction(sqlite3_context* context, int argumentCount, sqlite3_value** arguments) {
+    BaseAutoreleaseInstance pool;
+    const auto fail = [&](std::string_view message) {
+        sqlite3_result_error(context, message.data(), static_cast<int>(message.size()));
+    };
+    try {
+        SQLCallbackContext call(context, argumentCount, arguments);
+        (*static_cast<SQLCallback*>(sqlite3_user_data(context)))(call);
+    } catch (const BaseException& exception) {
+        logException(exception);
+        fail(exception.info->stringForKey("message"_S, exception.getDescription())->view());
+    } catch (...) {
+        fail("An unknown exception was thrown");
+    }
+}
+
+bool SQLWrapper::registerLambda(SQLCallback callback, BaseString* name, int argumentCount, BaseObject* owner) {
+    std::lock_guard lock(mutex_);
+    // SQLite deletes the function in every case, also when it refuses the name.
+    const auto deleteFunction = [](void* function) { delete static_cast<SQLCallback*>(function); };
+    const int result = sqlite3_create_function_v2(
+        connection_, name->utf8(), argumentCount, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+        new SQLCallback(std::move(callback)), callFunction, nullptr, nullptr, deleteFunction);
+    if (result == SQLITE_OK)
+        functionOwners_->setObjectForKey(owner, name);
+    else if (mode_ & SQLMode::ThrowErrors)
+        throwException<SQLException>("cannot register SQL function"_S);
+    return result == SQLITE_OK;
+}
+
+// Errors
+
+void SQLWrapper::logException(const BaseException& exception) {
+    logError("%s", exception.getDescription());
+    logDebug("%s", exception.getStackTrace());
+}
+
+void SQLWrapper::error(BaseString* message) {
+    noteErrorCode(sqlite3_errcode(connection_));
+    throwException<SQLException>(Dict("query"_S, lastQuery_, "error"_S, message));
+}
+
+const char* SQLWrapper::engineMessage() const { return sqlite3_errmsg(connection_); }
+
+void SQLWrapper::noteErrorCode(int code) {
+    switch (code & 0xFF) {
+        case SQLITE_OK:
+        case SQLITE_ROW:
+        case SQLITE_DONE:
+        case SQLITE_ERROR:
+        case SQLITE_CORRUPT:
+        case SQLITE_NOTADB:
+            return;
+        default:
+            couldNotRead_ = true;
+    }
+}

@@ -1,0 +1,118 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "core/containers/BaseCache.h"
+#include "core/logging/BaseException.h"
+#include "core/sql/SQLCallbackContext.h"
+#include "core/sql/SQLRun.h"
+
+struct sqlite3;
+
+/// How a database is opened: flags that add up.
+namespace SQLMode {
+enum Flag : uint8_t {
+    ReadWrite = 0,  ///< a missing file is created
+    ReadOnly = 1,
+    ThrowErrors = 2,  ///< queries throw an `SQLException` in place of logging it and answering false
+    LogQueryPlans = 4,
+    // How many compiled statements are kept; otherwise 4
+    Keep8Statements = 8,
+    Keep16Statements = 16,
+    Keep32Statements = 24,
+};
+}  // namespace SQLMode
+
+/// An SQLite database. All who open one file share its connection, for as long as one of them keeps it.
+///
+/// Any thread may use it; each call has the database to itself until it returns.
+class SQLWrapper final : public Object<"SQLWrapper"> {
+public:
+    /// A step of opening, which tells whether the database is fine.
+    using Step = std::function<bool(SQLWrapper*)>;
+
+    /// Null when the database can't be opened or `check` refuses it; without a check it needs a table. Where `creation`
+    /// is given and the file may be written, a file that is empty, damaged or refused begins anew. One that could not
+    /// be read for any other reason, such as a lock, stays untouched. ":memory:" is a new database each time.
+    static SQLWrapper* open(BaseString* path, uint8_t mode, const Step& creation = {}, const Step& check = {});
+    /// With any number of statements that create the tables.
+    static SQLWrapper* openWithCreationQuery(BaseString* path, uint8_t mode, BaseString* creationSQL,
+                                             const Step& check = {});
+    ~SQLWrapper() override;
+
+    /// Runs one statement: `executeQuery("SELECT a, b FROM t WHERE c = ?"_S, c, &a, &b)`. Values go to the "?" in
+    /// their order; variables given by their address take the columns of the single row. In place of these, one
+    /// collection may take all: a dictionary the row, an array a dictionary for each row, a typed array of strings or
+    /// numbers the only column of each.
+    ///
+    /// True when it ran and the outputs have a result. A text without arguments may hold many statements.
+    template <class... A>
+    bool executeQuery(BaseString* sql, const A&... arguments) {
+        const std::array<SQLArgument, sizeof...(A)> list = {sqlArgument::from(arguments)...};
+        return run(sql, list);
+    }
+
+    /// Null when the query fails. Tables of SQLite itself and of R-trees only on demand.
+    BaseTypedArray<BaseString>* getTableNames(bool includeInternal = false);
+    BaseTypedArray<BaseString>* getColumnNames(BaseString* table);
+    bool hasColumn(BaseString* table, BaseString* column);
+    /// A name from outside as part of a query.
+    static BaseString* quotedIdentifier(BaseString* name);
+
+    /// Makes a function that queries may call. The owner lives as long as the database. False when the name is refused.
+    bool registerLambda(SQLCallback callback, BaseString* name, int argumentCount, BaseObject* owner = nullptr);
+
+    void close();
+    sqlite3* connection() const { return connection_; }  ///< null when closed
+
+    /// Throws an `SQLException` with the latest query.
+    [[noreturn]] void error(BaseString* message);
+    const char* engineMessage() const;
+    /// The unit kind that a column was declared with, as in "REAL_NM"; 0 for none.
+    uint8_t unitKindOfColumn(const char* table, const char* column);
+
+private:
+    friend class SQLCursor;
+    using ColumnUnitKinds = std::map<std::string, uint8_t, std::less<>>;
+
+    SQLWrapper(BaseString* path, uint8_t mode);
+
+    bool openDB();
+    int openReadOnly(const char* path);
+    bool passes(const Step& step);
+
+    bool run(BaseString* sql, std::span<const SQLArgument> arguments);
+    bool runOne(SQLStatement* statement, std::span<const SQLArgument> arguments);
+    void runAll(const char* sql);
+    /// Runs work that may throw an `SQLException`, which is logged unless callers want it. False when it was thrown.
+    template <class Work>
+    bool runLoggingErrors(Work work) {
+        if (mode_ & SQLMode::ThrowErrors) return work();
+        try {
+            return work();
+        } catch (const SQLException& exception) {
+            logException(exception);
+            return false;
+        }
+    }
+    static void logException(const BaseException& exception);
+    static void callFunction(sqlite3_context* context, int argumentCount, sqlite3_value** arguments);
+    /// The kept statement, or a new one while that runs. Null with the reason in `lastError_`.
+    SQLStatement* statementFor(BaseString* sql, BaseString* whenSeveral);
+    /// Null for a text with an error, which goes to `lastError_`, and for none or several statements.
+    SQLStatement* compileSingleStatement(BaseString* sql);
+    void logQueryPlan(BaseString* sql);
+    ColumnUnitKinds readUnitKinds(const char* table);
+    void noteErrorCode(int code);
+
+    const Retained<BaseString> path_;
+    const uint8_t mode_;
+    sqlite3* connection_ = nullptr;
+    std::recursive_mutex mutex_;
+    const Retained<BaseCache> statements_;                           ///< under their text
+    std::map<std::string, ColumnUnitKinds, std::less<>> unitKinds_;  ///< of each table that was asked for
+    const Retained<BaseDictionary> functionOwners_ = makeRetained<BaseDictionary>();
+    Retained<BaseString> lastQuery_, lastError_;
+    bool couldNotRead_ = false;  ///< for a reason that says nothing about the content, such as a lock
+};

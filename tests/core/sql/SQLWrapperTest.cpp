@@ -1,0 +1,282 @@
+#include "core/sql/SQLWrapper.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+#include <thread>
+
+#include "core/values/BaseBuffer.h"
+#include "core/values/BaseDate.h"
+#include "fixtures/TemporaryFolder.h"
+
+namespace {
+
+SQLWrapper* inMemory(std::string_view creation, uint8_t mode = SQLMode::ThrowErrors) {
+    return SQLWrapper::openWithCreationQuery(":memory:"_S, mode, str(creation));
+}
+
+/// The "error" of the exception that a query throws.
+template <class... A>
+std::string errorOf(SQLWrapper* database, BaseString* sql, const A&... arguments) {
+    try {
+        database->executeQuery(sql, arguments...);
+        return "none";
+    } catch (const SQLException& exception) {
+        EXPECT_TRUE(exception.info->objectForKey("query"_S));
+        return std::string(exception.info->stringForKey("error"_S, "?"_S)->view());
+    }
+}
+
+std::string joined(BaseArray* names) { return std::string(BaseString::componentsJoinedByString(names, " "_S)->view()); }
+
+std::string contentOf(std::string_view path) {
+    std::string content(static_cast<std::size_t>(platform::fileStatus(path).size), 0);
+    std::FILE* file = platform::openFile(path, "rb");
+    EXPECT_EQ(std::fread(content.data(), 1, content.size(), file), content.size());
+    std::fclose(file);
+    return content;
+}
+
+void writeFile(std::string_view path, std::string_view content) {
+    std::FILE* file = platform::openFile(path, "wb");
+    std::fwrite(content.data(), 1, content.size(), file);
+    std::fclose(file);
+}
+
+}  // namespace
+
+TEST(SQLWrapper, EveryKindOfValueGoesInAndComesOut) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(i, r, s, b, d, n)");
+    auto* blob = BaseBuffer::bufferWithBytes("\0x", 2);
+    ASSERT_TRUE(database->executeQuery("INSERT INTO t VALUES(?, ?, ?, ?, ?, ?)"_S, uint32_t{0xFFFFFFFF}, 1.5, "text",
+                                       blob, make<BaseDate>(86400.0), nullptr));
+
+    uint32_t integer = 0;
+    float real = 0;
+    BaseString* string = nullptr;
+    Retained<BaseBuffer> bytes;
+    BaseDate* date = nullptr;
+    double null = 0;
+    ASSERT_TRUE(database->executeQuery("SELECT * FROM t"_S, &integer, &real, &string, &bytes, &date, &null));
+    EXPECT_EQ(integer, 0xFFFFFFFF);
+    EXPECT_EQ(real, 1.5f);
+    EXPECT_EQ(string->view(), "text");
+    EXPECT_TRUE(bytes->isEqual(blob));
+    EXPECT_EQ(date->getDay(), 2);
+    EXPECT_TRUE(std::isnan(null));
+
+    BaseDictionary* row = nullptr;
+    ASSERT_TRUE(database->executeQuery("SELECT * FROM t"_S, &row));
+    EXPECT_TRUE(row->isEqual(Dict("i"_S, 4294967295, "r"_S, 1.5, "s"_S, "text"_S, "b"_S, blob, "d"_S, 86400.0)));
+
+    BaseObject* const values[] = {"text"_S, BaseNumber::numberWithDouble(1.5), blob, BaseNumber::numberWithBool(true)};
+    for (BaseObject* value : values) {
+        BaseObject* same = nullptr;
+        ASSERT_TRUE(database->executeQuery("SELECT ?"_S, value, &same));
+        EXPECT_TRUE(objectsAreEqual(value, same));
+    }
+    bool isNull = false;
+    EXPECT_TRUE(database->executeQuery("SELECT ? IS NULL"_S, NAN, &isNull) && isNull);
+}
+
+TEST(SQLWrapper, CollectionsTakeManyRows) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("BEGIN; CREATE TABLE t(a); INSERT INTO t VALUES(1), (NULL), (3); COMMIT;");
+    BaseArray* rows = nullptr;
+    EXPECT_TRUE(database->executeQuery("SELECT a, 2 AS b FROM t"_S, &rows));
+    EXPECT_TRUE(rows->isEqual(Array(Dict("a"_S, 1, "b"_S, 2), Dict("b"_S, 2), Dict("a"_S, 3, "b"_S, 2))));
+
+    auto* strings = make<BaseTypedArray<BaseString>>();
+    BaseTypedArray<BaseNumber>* numbers = nullptr;
+    EXPECT_TRUE(database->executeQuery("SELECT a FROM t"_S, strings));
+    EXPECT_TRUE(database->executeQuery("SELECT a FROM t WHERE a > 9"_S, &numbers));
+    EXPECT_EQ(strings->count(), 2u);
+    EXPECT_EQ(strings->objectAtIndex(1)->view(), "3");
+    EXPECT_EQ(numbers->count(), 0u);
+
+    int value = 7;
+    BaseDictionary* row = Dict("old"_S, 1);
+    EXPECT_FALSE(database->executeQuery("SELECT a FROM t WHERE a > 9"_S, &value));
+    EXPECT_FALSE(database->executeQuery("SELECT a FROM t WHERE a > 9"_S, &row));
+    EXPECT_EQ(value, 7);
+    EXPECT_EQ(row, nullptr);
+}
+
+TEST(SQLWrapper, TellsWhatWasInsertedAndChanged) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(id INTEGER PRIMARY KEY, a)");
+    int64_t id = 0;
+    int32_t changed = 0;
+    EXPECT_TRUE(database->executeQuery("INSERT INTO t VALUES(?, 0)"_S, 41, SQLInsertedRowId{&id}));
+    EXPECT_TRUE(database->executeQuery("INSERT INTO t(a) VALUES(0)"_S, SQLInsertedRowId{&id}));
+    EXPECT_EQ(id, 42);
+    EXPECT_TRUE(database->executeQuery("UPDATE t SET a = 1"_S, SQLChangedRows{&changed}));
+    EXPECT_EQ(changed, 2);
+}
+
+TEST(SQLWrapper, SaysWhatIsWrongWithAQuery) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(a); INSERT INTO t VALUES(1), (2);");
+    int a = 0, b = 0;
+    BaseArray* rows = nullptr;
+    BaseTypedArray<BaseString>* strings = nullptr;
+    EXPECT_EQ(errorOf(database, nullptr), "Received NULL SQL request");
+    EXPECT_EQ(errorOf(database, "SELECT ?, ?"_S, 1), "Not enough input arguments");
+    EXPECT_EQ(errorOf(database, "SELECT ?, ?"_S, 1, &a), "Output argument found while expecting input one");
+    EXPECT_EQ(errorOf(database, "SELECT ?"_S, 1, 2), "Intput argument found while expecting output one");
+    EXPECT_EQ(errorOf(database, "SELECT a FROM t"_S, &a), "Multiple row output require an output array");
+    EXPECT_EQ(a, 1);
+    EXPECT_EQ(errorOf(database, "SELECT 1"_S, &a, &b), "Wrong number of output arguments: expected 1, given 2");
+    EXPECT_EQ(errorOf(database, "SELECT 1, 2"_S, &a, &rows), "Only one BaseArray or BaseDictionary allowed");
+    EXPECT_EQ(errorOf(database, "SELECT 1, 2"_S, &strings), "Only single column supported for output typed array");
+    EXPECT_EQ(errorOf(database, "SELECT 1; SELECT 2"_S, &a),
+              "Multiple SQL instructions only supported without input or output");
+    EXPECT_EQ(errorOf(database, "SELECT x FROM missing"_S, &a), "SQLite error: no such table: missing");
+    EXPECT_EQ(errorOf(database, "INSERT INTO t VALUES(abs(-9223372036854775808))"_S), "step error: integer overflow");
+
+    auto* logging = inMemory("CREATE TABLE t(a)", SQLMode::ReadWrite);
+    EXPECT_FALSE(logging->executeQuery("SELECT x FROM missing"_S, &a));
+}
+
+TEST(SQLWrapper, AQueryWorksOnceItsTableExists) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(a)", SQLMode::ReadWrite);
+    int count = -1;
+    EXPECT_FALSE(database->executeQuery("SELECT count(*) FROM later"_S, &count));
+    EXPECT_TRUE(database->executeQuery("CREATE TABLE later(a)"_S));
+    EXPECT_TRUE(database->executeQuery("SELECT count(*) FROM later"_S, &count));
+    EXPECT_EQ(count, 0);
+}
+
+TEST(SQLWrapper, AFailedScriptRollsBackOnlyItsOwnTransaction) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(a)", SQLMode::ReadWrite);
+    int count = -1;
+    EXPECT_FALSE(database->executeQuery("BEGIN; INSERT INTO t VALUES(1); nonsense; COMMIT;"_S));
+    EXPECT_TRUE(database->executeQuery("SELECT count(*) FROM t"_S, &count));
+    EXPECT_EQ(count, 0);
+
+    EXPECT_TRUE(database->executeQuery("BEGIN"_S));
+    EXPECT_TRUE(database->executeQuery("INSERT INTO t VALUES(1)"_S));
+    EXPECT_FALSE(database->executeQuery("INSERT INTO t VALUES(2); nonsense;"_S));
+    EXPECT_TRUE(database->executeQuery("COMMIT"_S));
+    EXPECT_TRUE(database->executeQuery("SELECT count(*) FROM t"_S, &count));
+    EXPECT_EQ(count, 2);
+}
+
+TEST(SQLWrapper, NumbersKnowTheUnitOfTheirColumn) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory(
+        "CREATE TABLE `odd name)`(d REAL_NM, r REAL, x REAL_nonsense); "
+        "INSERT INTO `odd name)` VALUES(3, 3, 3);");
+    BaseNumber *distance, *plain, *unknown;
+    ASSERT_TRUE(
+        database->executeQuery("SELECT d + 0.5, d, r, x FROM `odd name)`"_S, &unknown, &distance, &plain, &unknown));
+    EXPECT_EQ(distance->value().typeId, unitKind::Distance);
+    EXPECT_EQ(distance->doubleValue(), 3);
+    EXPECT_EQ(plain->value().typeId, 0);
+    EXPECT_EQ(unknown->value().typeId, 0);
+}
+
+TEST(SQLWrapper, AKeptQuerySeesNewColumns) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(a); INSERT INTO t VALUES(1);");
+    BaseDictionary* row = nullptr;
+    ASSERT_TRUE(database->executeQuery("SELECT * FROM t"_S, &row));
+    ASSERT_TRUE(database->executeQuery("ALTER TABLE t ADD COLUMN b DEFAULT 2"_S));
+    ASSERT_TRUE(database->executeQuery("SELECT * FROM t"_S, &row));
+    EXPECT_TRUE(row->isEqual(Dict("a"_S, 1, "b"_S, 2)));
+}
+
+TEST(SQLWrapper, KnowsItsTablesAndColumns) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(a, b); CREATE VIRTUAL TABLE boxes USING rtree(id, x0, x1);");
+    EXPECT_EQ(joined(database->getTableNames()), "t boxes");
+    EXPECT_EQ(database->getTableNames(true)->count(), 5u);
+    EXPECT_EQ(joined(database->getColumnNames("t"_S)), "a b");
+    EXPECT_TRUE(database->hasColumn("t"_S, "b"_S));
+    EXPECT_FALSE(database->hasColumn("t"_S, "c"_S));
+    EXPECT_EQ(SQLWrapper::quotedIdentifier("a\"b"_S)->view(), "\"a\"\"b\"");
+}
+
+TEST(SQLWrapper, UsersOfOneFileShareItsConnection) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("Paris: Lyon.db"));
+    EXPECT_EQ(SQLWrapper::open(path, SQLMode::ReadOnly), nullptr);
+    EXPECT_EQ(platform::fileStatus(path->view()).kind, platform::FileKind::Missing);
+    {
+        BaseAutoreleaseInstance inner;
+        auto* database = SQLWrapper::openWithCreationQuery(path, SQLMode::ReadWrite, "CREATE TABLE t(a)"_S);
+        ASSERT_TRUE(database);
+        EXPECT_EQ(SQLWrapper::open(path, SQLMode::ReadOnly), database);
+        EXPECT_EQ(SQLWrapper::open(path, 0, {}, [](SQLWrapper*) { return false; }), nullptr);
+    }
+    auto* reader = SQLWrapper::open(path, SQLMode::ReadOnly);
+    ASSERT_TRUE(reader);
+    auto* writer = SQLWrapper::open(path, SQLMode::ReadWrite);
+    ASSERT_TRUE(writer);
+    EXPECT_NE(writer, reader);
+    EXPECT_TRUE(writer->executeQuery("INSERT INTO t VALUES(1)"_S));
+    EXPECT_EQ(SQLWrapper::open(path, SQLMode::ReadOnly), writer);
+}
+
+TEST(SQLWrapper, BeginsAnewWhatIsDamagedOrRefused) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* creation = "CREATE TABLE fresh(a)"_S;
+    const std::string damaged = folder.path("damaged.db");
+    writeFile(damaged, std::string(5000, 'x'));
+    EXPECT_EQ(SQLWrapper::open(str(damaged), SQLMode::ReadWrite), nullptr);
+    EXPECT_EQ(contentOf(damaged), std::string(5000, 'x'));
+    ASSERT_TRUE(SQLWrapper::openWithCreationQuery(str(damaged), SQLMode::ReadWrite, creation));
+
+    const auto isFresh = [](SQLWrapper* database) { return database->executeQuery("SELECT a FROM fresh LIMIT 0"_S); };
+    BaseString* old = str(folder.path("old.db"));
+    {
+        BaseAutoreleaseInstance inner;
+        ASSERT_TRUE(SQLWrapper::openWithCreationQuery(old, SQLMode::ReadWrite, "CREATE TABLE stale(a)"_S));
+    }
+    auto* database = SQLWrapper::openWithCreationQuery(old, SQLMode::ReadWrite, creation, isFresh);
+    ASSERT_TRUE(database);
+    EXPECT_EQ(joined(database->getTableNames()), "fresh");
+}
+
+TEST(SQLWrapper, LeavesAFileAloneThatSomebodyElseHasLocked) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    const std::string path = folder.path("locked.db");
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path.c_str(), &other), SQLITE_OK);
+    ASSERT_EQ(sqlite3_exec(other, "CREATE TABLE precious(a); BEGIN EXCLUSIVE", nullptr, nullptr, nullptr), SQLITE_OK);
+    const std::string content = contentOf(path);
+
+    EXPECT_EQ(SQLWrapper::openWithCreationQuery(str(path), SQLMode::ReadWrite, "CREATE TABLE t(a)"_S), nullptr);
+    EXPECT_EQ(contentOf(path), content);
+    sqlite3_close(other);
+}
+
+TEST(SQLWrapper, AStepThatThrowsCountsAsRefusal) {
+    BaseAutoreleaseInstance pool;
+    EXPECT_EQ(SQLWrapper::open(":memory:"_S, 0, {}, [](SQLWrapper*) -> bool { throwException("no"_S); }), nullptr);
+    EXPECT_EQ(inMemory("nonsense"), nullptr);
+    EXPECT_NE(inMemory("-- nothing"), nullptr);
+}
+
+TEST(SQLWrapper, ServesThreadsInTurn) {
+    BaseAutoreleaseInstance pool;
+    auto* database = inMemory("CREATE TABLE t(a)");
+    const auto work = [=] {
+        for (int i = 0; i < 500; ++i) {
+            BaseAutoreleaseInstance turn;
+            int64_t id = 0, found = 0;
+            ASSERT_TRUE(database->executeQuery("INSERT INTO t VALUES(?)"_S, i, SQLInsertedRowId{&id}));
+            ASSERT_TRUE(database->executeQuery("SELECT a FROM t WHERE rowid = ?"_S, id, &found));
+            ASSERT_EQ(found, i);
+        }
+    };
+    std::thread other(work);
+    work();
+    other.join();
+}
