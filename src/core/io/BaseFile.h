@@ -130,6 +130,8 @@ public:
     /// The names in a folder that match the last component of the pattern, where "*" and "?" stand for any characters.
     static BaseTypedArray<BaseString>* findFilesWithPattern(BaseString* pattern);
     static int64_t fileSizeAtPath(BaseString* path);  ///< -1 when missing
+    /// In bytes, all bits set for unknown: no system is asked yet.
+    static uint64_t availableDiskCapacity(BaseString* path);
     /// The key under which connections to one file are shared.
     static BaseString* fileIdentifier(BaseString* path) { return path; }
     static BaseString* fullPath(BaseString* path);

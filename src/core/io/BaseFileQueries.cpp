@@ -93,6 +93,11 @@ int64_t BaseFile::fileSizeAtPath(BaseString* path) {
     return status.kind == platform::FileKind::Missing ? -1 : status.size;
 }
 
+uint64_t BaseFile::availableDiskCapacity(BaseString*) {
+    logWarning("BaseFile::availableDiskCapacity is not implemented yet for that platform");
+    return ~uint64_t{0};
+}
+
 BaseString* BaseFile::fullPath(BaseString* path) {
     std::error_code error;
     const auto absolute = std::filesystem::absolute(platform::filePath(orEmpty(path)->view()), error);

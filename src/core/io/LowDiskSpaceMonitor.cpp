@@ -1,0 +1,73 @@
+#include "core/io/LowDiskSpaceMonitor.h"
+
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/remote/RemoteClass.h"
+#include "core/text/BaseLocalizationManager.h"
+#include "core/threads/BaseTimer.h"
+
+namespace {
+
+constexpr double secondsBetweenMeasurements = 10;
+constexpr uint8_t timerId = 0;
+
+void showOrWithdrawAlert(bool shows) {
+    if (shows)
+        NotificationCenter::notify(
+            "PostMessageNotification"_S,
+            Dict("id"_S, "kNoMoreDiskSpace", "msg"_S, localizedText("kNoMoreDiskSpace"_S), "detail"_S,
+                 localizedText("kNoMoreDiskSpaceDetail"_S), "gfx"_S, "alertInfo", "rank"_S, 1000));
+    else
+        NotificationCenter::notify("DiscardMessageNotification"_S, Dict("id"_S, "kNoMoreDiskSpace"));
+}
+
+}  // namespace
+
+LowDiskSpaceMonitor* LowDiskSpaceMonitor::instance() { return sharedInstance<LowDiskSpaceMonitor>(); }
+
+LowDiskSpaceMonitor::LowDiskSpaceMonitor() { startWatching(); }
+
+void LowDiskSpaceMonitor::startWatching() {
+    BaseTimer::startTimer(
+        secondsBetweenMeasurements, this, [this] { measure(); }, timerId, BaseTimer::AlsoNow);
+}
+
+void LowDiskSpaceMonitor::measure() {
+    BaseString* folder = StoragePaths::privateDirectory();
+    const uint64_t forImportantData = BaseFile::availableDiskCapacity(folder);
+    setState(forImportantData, BaseFile::availableDiskCapacity(folder));
+}
+
+void LowDiskSpaceMonitor::setState(uint64_t forImportantData, uint64_t forOpportunisticData) {
+    const Capacity now = {forImportantData, forOpportunisticData};
+    Capacity before;
+    {
+        LightMutex::WriteLock lock(lock_);
+        before = std::exchange(capacity_, now);
+    }
+    // Whoever hears of a change reads the new state.
+    if (now.isLowForImportantData() != before.isLowForImportantData()) {
+        showOrWithdrawAlert(now.isLowForImportantData());
+        logDebug("Low disk space status for important data changed: %s", now.isLowForImportantData());
+        NotificationCenter::notify("kLowDiskSpaceStateChanged"_S, nullptr, this);
+    }
+    if (now.isLowForOpportunisticData() != before.isLowForOpportunisticData()) {
+        logDebug("Low disk space status for opportunistic data changed: %s", now.isLowForOpportunisticData());
+        NotificationCenter::notify("kLowDiskSpaceStateChanged"_S, nullptr, this);
+    }
+}
+
+void LowDiskSpaceMonitor::simulateLowDiskSpace(uint64_t forImportantData, uint64_t forOpportunisticData) {
+    BaseTimer::cancelTimer(this, timerId);
+    setState(forImportantData, forOpportunisticData);
+}
+
+static const RemoteClass<LowDiskSpaceMonitor> remote{
+    {"static LowDiskSpaceMonitor* instance()", &LowDiskSpaceMonitor::instance, describe::ByReference},
+    {"void simulateLowDiskSpace(U64 forImportantData, U64 forOpportunisticData)",
+     &LowDiskSpaceMonitor::simulateLowDiskSpace},
+    {"void stopSimulation()", &LowDiskSpaceMonitor::stopSimulation},
+};
