@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/io/StoragePaths.h"
+#include "core/settings/ConfigurationManager.h"
 
 // The folders of the map's data, each made when it is first asked for.
 
@@ -31,3 +32,12 @@ inline BaseTypedArray<BaseString>* mapsFolderFiles() {
 inline BaseTypedArray<BaseString>* waypointDatabaseFiles() {
     return StoragePaths::listFilesWithExtensions(waypointsFolderPath(), Array("db"_S, "vtdb"_S), {.fullPaths = true});
 }
+
+// The folders of the mission that the settings name.
+
+inline BaseString* currentMissionFolder(BaseString* name) {
+    return orEmpty(ConfigurationManager::sharedInstance()->getStringValue("mission_manager_current_mission"_S))
+        ->stringByAppendingPathComponent(name);
+}
+inline BaseString* currentMissionNavplansFolder() { return currentMissionFolder("navplans"_S); }
+inline BaseString* currentMissionNotamsFolder() { return currentMissionFolder("notams"_S); }

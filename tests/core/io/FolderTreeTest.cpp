@@ -26,7 +26,8 @@ protected:
     std::string walked(std::string_view root, uint32_t skip = Walk::SkipDots, BaseString* pattern = nullptr) {
         std::string found;
         for (Walk walk(path(root), skip, pattern); BaseFile* entry = walk.current(); walk.next())
-            found += (found.empty() ? "" : " ") + std::string(entry->getPath()->view().substr(path(root)->length() + 1));
+            found +=
+                (found.empty() ? "" : " ") + std::string(entry->getPath()->view().substr(path(root)->length() + 1));
         return found;
     }
 

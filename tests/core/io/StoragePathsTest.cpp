@@ -1,4 +1,4 @@
-#include "core/io/StoragePaths.h"
+#include "core/io/dataFolders.h"
 
 #include <gtest/gtest.h>
 
@@ -75,6 +75,13 @@ TEST_F(StoragePathsTest, ListsFilesByExtensionAndFoldersByName) {
 
     EXPECT_EQ(joined(StoragePaths::listDirectoriesInFolder(list, false)), "cachedir");
     EXPECT_EQ(StoragePaths::listDirectoriesInFolder(str(folder.path("missing")), false), nullptr);
+}
+
+TEST_F(StoragePathsTest, TheMapsDataHasItsFolders) {
+    addFile("root/vsk_sp_path_key_waypoints/a.vtdb");
+    addFile("root/vsk_sp_path_key_waypoints/a.txt");
+    EXPECT_EQ(joined(waypointDatabaseFiles()), folder.path("root/vsk_sp_path_key_waypoints/a.vtdb"));
+    StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_waypoints"_S);
 }
 
 TEST_F(StoragePathsTest, TreesAreListedByRelativePath) {
