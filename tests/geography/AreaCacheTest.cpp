@@ -42,6 +42,7 @@ BaseGeoPoint east(double metres) { return {metres / metresPerDegree, 0}; }
 
 TEST(AreaCache, SearchesOnlyWhenTheCircleIsLeft) {
     Record record;
+    const BaseAutoreleaseInstance pool;  // the cache goes before its record
     auto* cache = make<RecordingCache>(record, true);
     cache->setMaxRadius(10000);
     const struct {
@@ -73,6 +74,7 @@ TEST(AreaCache, SearchesOnlyWhenTheCircleIsLeft) {
 
 TEST(AreaCache, SearchesAgainWhenTheObjectsAreTooOld) {
     Record record;
+    const BaseAutoreleaseInstance pool;  // the cache goes before its record
     auto* cache = make<RecordingCache>(record, true);
     cache->setMaxRadius(10000);
     cache->setValidityTimeout(60);
