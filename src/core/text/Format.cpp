@@ -252,7 +252,7 @@ void append(InlineTextBuffer& text, std::string_view format, std::span<const For
 
         const FormatArgument& argument = *next++;
         if (conversion.letter == 'U' && argument.hasUnit()) {
-            const bool hasUnitText = next != arguments.end() && next->isText() && next->type != FormatType::UTF16;
+            const bool hasUnitText = next != arguments.end() && next->isText();
             InlineTextBuffer unitText;
             if (hasUnitText) appendText(unitText, *next++);
             text.appendString(

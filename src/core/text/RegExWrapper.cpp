@@ -88,13 +88,14 @@ const std::regex& RegExWrapper::forLength(std::size_t length) {
 }
 
 RegExWrapper* BaseString::regex(BaseString* pattern) {
+    if (!pattern) return nullptr;
     if (pattern->isMutable()) return make<RegExWrapper>(pattern->view());
     return static_cast<RegExWrapper*>(sideDictionary(pattern)->objectForKeyCreating(
         "_regexp"_S, [pattern] { return make<RegExWrapper>(pattern->view()); }));
 }
 
 BaseTypedArray<BaseString>* BaseString::matchRegex(BaseString* string, BaseString* pattern) {
-    if (!string) return nullptr;
+    if (!string || !pattern) return nullptr;
     Match match;
     const char* text = string->bytes_;
     const std::regex& expression = regex(pattern)->forLength(string->length_);
@@ -102,7 +103,7 @@ BaseTypedArray<BaseString>* BaseString::matchRegex(BaseString* string, BaseStrin
 }
 
 BaseTypedArray<BaseString>* BaseString::matchWholeRegex(BaseString* string, BaseString* pattern) {
-    if (!string) return nullptr;
+    if (!string || !pattern) return nullptr;
     Match match;
     const char* text = string->bytes_;
     const std::regex& expression = regex(pattern)->forLength(string->length_);
@@ -111,7 +112,7 @@ BaseTypedArray<BaseString>* BaseString::matchWholeRegex(BaseString* string, Base
 
 BaseString* BaseString::replaceRegexMatches(BaseString* string, BaseString* pattern,
                                             const std::function<BaseString*(BaseTypedArray<BaseString>*)>& function) {
-    if (!string) return nullptr;
+    if (!string || !pattern) return string;
     const std::regex& expression = regex(pattern)->forLength(string->length_);
     const char *const start = string->bytes_, *const end = start + string->length_;
     InlineTextBuffer text;
@@ -145,7 +146,7 @@ BaseString* BaseString::replaceRegexMatches(BaseString* string, BaseString* patt
 }
 
 BaseString* BaseString::stringByReplacingRegex(BaseString* string, BaseString* pattern, BaseString* replacement) {
-    if (!string) return nullptr;
+    if (!string || !pattern) return string;
     std::string text;
     const char* start = string->bytes_;
     std::regex_replace(std::back_inserter(text), start, start + string->length_,

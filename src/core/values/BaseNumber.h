@@ -3,29 +3,7 @@
 #include <typeinfo>
 
 #include "core/text/BaseString.h"
-
-/// The physical quantity that a floating value measures, in the base unit of its kind.
-namespace unitKind {
-enum Kind : uint8_t {
-    Scalar,
-    Mass,
-    Distance,
-    PerDistance,
-    Area,
-    Density,
-    Speed,
-    Time,
-    Acceleration,
-    Frequency,
-    Temperature,
-    Pressure,
-    Angle,
-    AngleRate,
-    PerAngle,
-    MassFlowRate,
-    Other,
-};
-}  // namespace unitKind
+#include "core/values/unitKind.h"
 
 /// One number as plain data: what a `BaseNumber` holds.
 struct BaseNumberValue {

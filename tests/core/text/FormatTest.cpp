@@ -5,6 +5,7 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/text/BaseLocalizationManager.h"
 #include "core/values/BaseNumber.h"
+#include "core/values/BaseUnit.h"
 #include "fixtures/LoggedMessages.h"
 
 namespace {
@@ -51,6 +52,12 @@ TEST(Format, JoinsPathComponentsWithOneSlash) {
 
 TEST(Format, Quotes) {
     EXPECT_EQ(text("%q %#q %q", "a\t\"b\"", "it's", static_cast<BaseString*>(nullptr)), R"("a\t\"b\"" 'it''s' "")");
+}
+
+TEST(Format, ShowsQuantitiesInTheAskedUnit) {
+    EXPECT_EQ(text("%U|%s|%.1f|%k", Metres(1852), "%.1f [NM]"_S, Metres(5), Metres(5), Metres(5000)),
+              "1.0 NM|5 m|5.0|5km");
+    EXPECT_EQ(text("%s", BaseUnit<double, 0, 1, -1, 0, 0>(3)), "3 m/s");
 }
 
 TEST(Format, ShortensNumbersWithPrefixes) {

@@ -32,6 +32,7 @@ TEST(RegEx, FindsTheFirstMatchAnywhere) {
     for (const auto& c : cases)
         EXPECT_EQ(groups(BaseString::matchRegex(str(c.text), str(c.pattern))), c.groups) << c.pattern;
     EXPECT_EQ(BaseString::matchRegex(nullptr, "a"_S), nullptr);
+    EXPECT_EQ(BaseString::matchRegex("a"_S, nullptr), nullptr);
 }
 
 TEST(RegEx, MatchesWholeTexts) {
