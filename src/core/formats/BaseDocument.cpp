@@ -71,7 +71,7 @@ bool BaseDocument::load() {
     if (isLoaded) {
         modified_ = false;
         didLoad();
-        isLoaded = hasValidHash(content);
+        isLoaded = _hasValidHash(content);
     }
     hidesFile_ = !isLoaded && BaseFile::fileExistsAtPath(filePath());
     return isLoaded;
@@ -88,7 +88,7 @@ bool BaseDocument::loadContent() {
     return true;
 }
 
-bool BaseDocument::hasValidHash(BaseDictionary* dictionary) {
+bool BaseDocument::_hasValidHash(BaseDictionary* dictionary) {
     if (hashMode_ == NoHash) return true;
     BaseAutoreleaseInstance pool;
     BaseString* stored = dictionary->stringForKey(hashKey_);

@@ -53,7 +53,7 @@ protected:
     /// For formats of one's own: puts the checksum into a dictionary that will be written.
     void addHash(BaseDictionary* dictionary) const;
     /// Takes the checksum out of a dictionary that was read. When it is wrong, empties the dictionary.
-    bool hasValidHash(BaseDictionary* dictionary);
+    bool _hasValidHash(BaseDictionary* dictionary);
 
     std::unique_lock<std::recursive_mutex> lock();
     void setModified(bool isModified) { modified_ = isModified; }

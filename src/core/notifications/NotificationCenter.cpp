@@ -1,9 +1,11 @@
 #include "core/notifications/NotificationCenter.h"
 
 #include <exception>
+#include <future>
 
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
+#include "core/remote/RemoteClass.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/BaseTimer.h"
@@ -132,3 +134,27 @@ void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* m
             return BaseThread::getRenderingThread()->runOnThread(execute);
     }
 }
+
+// For remote clients
+
+namespace {
+
+/// Waits, if asked to, until every subscriber was called.
+template <NotificationThread Mode>
+void post(NotificationCenter*, BaseString* name, BaseDictionary* data, BaseObject* sender, bool waits) {
+    if (!waits) return NotificationCenter::notify(name, data, sender, {}, Mode);
+    const auto isDone = std::make_shared<std::promise<void>>();
+    NotificationCenter::notify(
+        name, data, sender, [isDone](uint32_t) { isDone->set_value(); }, Mode);
+    isDone->get_future().wait();
+}
+
+}  // namespace
+
+static const RemoteClass<NotificationCenter> remote{
+    {"static NotificationCenter* sharedInstance()", &NotificationCenter::sharedInstance, describe::ByReference},
+    {"void notify(BaseString* message, BaseDictionary*data=null, BaseObject*sender=null, bool wait=false)",
+     post<NotifySync>},
+    {"void notifyOnMainThread(BaseString* message, BaseDictionary*data, BaseObject*sender, bool waitUntilDone=false)",
+     post<NotifyMainThread>},
+};

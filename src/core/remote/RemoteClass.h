@@ -9,6 +9,7 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/logging/BaseException.h"
 #include "core/objects/Description.h"
+#include "core/values/BaseNumber.h"
 
 namespace rpc {
 
@@ -73,17 +74,21 @@ struct Declaration {
     }
 };
 
-/// Numbers are read leniently; an object of a wrong class throws a `CastException`.
+/// The null object is null or 0; an object of a wrong class throws a `CastException`.
 template <class T>
 T argumentAs(BaseObject* object) {
-    if constexpr (std::is_same_v<T, bool>)
-        return boolValueOfObject(object);
-    else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
-        return static_cast<T>(longLongValueOfObject(object));
-    else if constexpr (std::is_floating_point_v<T>)
-        return static_cast<T>(doubleValueOfObject(object));
-    else
+    if constexpr (std::is_pointer_v<T>) {
         return checkedCast<std::remove_pointer_t<T>>(object);
+    } else {
+        BaseNumber* number = checkedCast<BaseNumber>(object);
+        if (!number) return T();
+        if constexpr (std::is_same_v<T, bool>)
+            return number->boolValue();
+        else if constexpr (std::is_floating_point_v<T>)
+            return static_cast<T>(number->doubleValue());
+        else
+            return static_cast<T>(number->longLongValue());
+    }
 }
 
 using Callback = std::function<BaseObject*(std::span<BaseObject* const> arguments)>;

@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "core/objects/Description.h"
+#include "core/remote/RemoteClass.h"
 #include "core/text/Format.h"
 #include "core/values/PretendingTime.h"
 #include "platform/locale_dates.h"
@@ -195,3 +196,8 @@ BaseString* BaseDate::description(uint32_t flags) {
     }
     return describe::withHeader(this, body, flags);
 }
+
+static const RemoteClass<BaseDate> remote{
+    {"BaseDate(double seconds)", [](double seconds) { return make<BaseDate>(seconds); }, describe::ByReference},
+    {"int getYear()", &BaseDate::getYear},
+};

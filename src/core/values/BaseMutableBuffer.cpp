@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "core/logging/log.h"
+#include "core/remote/RemoteClass.h"
 
 // Storage
 
@@ -97,3 +98,11 @@ void BaseMutableBuffer::removeBytesAtOffset(std::size_t count, std::size_t offse
     std::memmove(bytes_ + offset, bytes_ + offset + count, length_ - offset - count);
     endAt(length_ - count);
 }
+
+static const RemoteClass<BaseMutableBuffer> remote{
+    "BaseMutableBuffer",
+    {
+        {"BaseMutableBuffer()", [] { return make<BaseMutableBuffer>(); }, describe::ByReference},
+        {"void appendString(BaseString* aString)", &BaseMutableBuffer::appendString},
+    },
+};

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "core/formats/JSONParser.h"
+#include "core/notifications/NotificationCenter.h"
 
 namespace {
 
@@ -91,4 +91,26 @@ TEST(BaseRPC, FaultsAreTold) {
     EXPECT_THAT(call(lamp, "label", "[5]"), testing::AllOf(testing::StartsWith("ERROR: "), testing::HasSubstr("cast")));
     EXPECT_THAT(call("", "broken"), testing::AllOf(testing::StartsWith("ERROR: "), testing::HasSubstr("no current")));
     call(lamp, "release");
+}
+
+TEST(BaseRPC, PeersReachTheClassesOfTheFoundation) {
+    std::vector<std::string_view> names;
+    for (const auto& info : rpc::registeredClasses()) names.push_back(info.name);
+    EXPECT_THAT(names,
+                testing::IsSupersetOf({"BaseDate", "BaseDeviceIdentifier", "BaseFile", "BaseMD5", "BaseMutableBuffer",
+                                       "BaseObject", "ConfigurationManager", "NotificationCenter", "StoragePaths"}));
+}
+
+TEST(BaseRPC, APeerPostsANotificationAndWaits) {
+    BaseAutoreleaseInstance pool;
+    const auto lamp = makeRetained<Lamp>(1);
+    NotificationCenter::subscribe(
+        lamp.get(), "kLampTest"_S,
+        [lamp = lamp.get()](NotificationMessage& message) { lamp->brightness = message.data->intForKey("to"_S); },
+        NotifyNewThread);
+    const std::string center = call("", "NotificationCenter::sharedInstance");
+    EXPECT_EQ(call(center, "notify", R"(["kLampTest", {"to": 9}, null, true])"), "null");
+    EXPECT_EQ(lamp->brightness, 9);
+    EXPECT_EQ(call(center, "notify", R"(["kNobodyListens", null, null, true])"), "null");
+    call(center, "release");
 }
