@@ -18,8 +18,8 @@ BasePackage::BasePackage(BaseString* path, bool ignoreStoredIndexSize, bool veri
     : path_(path), indexKind_(indexKind) {
     BaseAutoreleaseInstance pool;
     file_ = make<BaseFile>(path);
-    const bool isUsable = readMetadata() && (!verifyPayload || hasReadablePayload()) &&
-                          openIndex(ignoreStoredIndexSize, inMemoryIndex);
+    const bool isUsable =
+        readMetadata() && (!verifyPayload || hasReadablePayload()) && openIndex(ignoreStoredIndexSize, inMemoryIndex);
     if (!isUsable) close();
 }
 
@@ -181,9 +181,9 @@ std::optional<packageIndex::Place> BasePackage::placeOf(BaseString* entryPath, b
         return record ? std::optional<packageIndex::Place>({record->offset, record->size}) : std::nullopt;
     }
     int64_t offset = -1, size = -1;
-    const bool isFound = indexDatabase_ && indexDatabase_->executeQuery(
-                                               "SELECT fo_pk,fa_size FROM files WHERE filepath=? LIMIT 1;"_S,
-                                               entryPath, &offset, &size);
+    const bool isFound =
+        indexDatabase_ && indexDatabase_->executeQuery("SELECT fo_pk,fa_size FROM files WHERE filepath=? LIMIT 1;"_S,
+                                                       entryPath, &offset, &size);
     if (!isFound || offset < 0 || size < 0) return {};
     return packageIndex::Place{static_cast<uint64_t>(offset), static_cast<uint64_t>(size)};
 }

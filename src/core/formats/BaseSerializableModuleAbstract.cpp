@@ -13,9 +13,8 @@ bool BaseSerializableModuleAbstract::loadFromDictionary(BaseDictionary* dictiona
 
 BaseString* BaseSerializableModuleAbstract::contentHash() {
     BaseDictionary* dictionary = saveToDictionary();
-    return dictionary
-               ? BaseMD5::md5HexOfObject(dictionary, describe::JSON | describe::Compact | describe::SortKeys)
-               : nullptr;
+    return dictionary ? BaseMD5::md5HexOfObject(dictionary, describe::JSON | describe::Compact | describe::SortKeys)
+                      : nullptr;
 }
 
 bool BaseSerializableModuleAbstract::hasRequiredKeys(BaseDictionary* dictionary) {
