@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/sql/SQLWrapper.h"
+#include "geography/elevation/ElevationProfile.h"
+
+/// Keeps the newest profiles, about two thousand, in the cache folder. Without a usable database it keeps nothing.
+///
+/// A profile belongs to a leg and to the terrain data that it came from, which a configuration id names.
+class ElevationCache {
+public:
+    ElevationCache();
+
+    std::optional<SampledLeg> load(BaseString* legIdentifier, BaseString* configurationId);
+    /// Replaces what is stored for the leg, whatever terrain that came from. False when it can't be written.
+    bool store(const SampledLeg& sampled, BaseString* configurationId);
+
+private:
+    const Retained<SQLWrapper> database;  ///< may be null
+};

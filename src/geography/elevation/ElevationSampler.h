@@ -1,0 +1,54 @@
+#pragma once
+
+#include <utility>
+
+#include "core/geometry/BasePolygonT.h"
+#include "core/threads/BaseOperationQueue.h"
+#include "geography/elevation/ElevationCache.h"
+
+class ElevationVector;
+
+/// Knows how high the terrain is, and computes long profiles on a thread of its own, one at a time. Each time none is
+/// left, "kElevationVectorDidUpdateNotification" is posted on the main thread.
+///
+/// The shared sampler knows no terrain until somebody installs one that does. Any thread may ask.
+class ElevationSampler : public BaseObject {
+public:
+    ElevationSampler();
+
+    static ElevationSampler* sharedSampler();
+    /// Profiles that are being sampled keep the sampler that they began with.
+    static void setSharedSampler(ElevationSampler* sampler);
+
+    /// In metres; NaN where the sampler knows nothing, `invalidElevation` where data is missing.
+    virtual double elevationAtPoint(const BaseGeoPoint& point) = 0;
+    /// The lowest and the highest terrain inside an area; NaN when unknown.
+    virtual std::pair<double, double> elevationRangeInPolygon(BasePolygonT<BaseGeoPoint>* area) = 0;
+    virtual bool tryElevationAtPoint(const BaseGeoPoint& point, double& elevation) {
+        elevation = elevationAtPoint(point);
+        return true;
+    }
+    /// How many times terrain was loaded.
+    virtual int64_t cacheInfo() { return 0; }
+    virtual bool isAvailable() { return true; }
+    /// Names the terrain data that a leg touches, by the leg's identifier: a stored profile is good while this stays.
+    virtual BaseString* configurationId(BaseString* legIdentifier);
+
+    /// Queues the vector. False when the same leg is being sampled already, or waits for it.
+    bool loadAsync(ElevationVector* vector);
+    /// False when its leg was never sampled over the present terrain.
+    bool loadFromCache(ElevationVector* vector);
+    /// Keeps what was sampled for the vector, together with the configuration id from before the sampling.
+    bool storeToCache(ElevationVector* vector, const SampledLeg& sampled, BaseString* configurationId);
+
+private:
+    ElevationCache cache;
+    const Retained<BaseOperationQueue> queue;
+};
+
+/// Stands in for a sampler while there is none.
+class ElevationSamplerDummy final : public Object<"ElevationSamplerDummy", ElevationSampler> {
+public:
+    double elevationAtPoint(const BaseGeoPoint&) override;
+    std::pair<double, double> elevationRangeInPolygon(BasePolygonT<BaseGeoPoint>*) override;
+};
