@@ -46,7 +46,8 @@ else()
     add_dependency(curl curl/curl.h curl)
     add_dependency(glew GL/glew.h GLEW GL EGL X11)
 
-    # Tests and benchmarks hold our positions and triangles against these.
+    # Tests and benchmarks hold our positions, triangles and loops against these.
     add_dependency(geographiclib GeographicLib/Geodesic.hpp GeographicLib)
     add_dependency(glu GL/glu.h GLU)
+    add_dependency(tbb tbb/tbb.h tbb)
 endif()

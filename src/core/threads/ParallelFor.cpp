@@ -11,6 +11,27 @@
 
 using platform::monotonicSeconds;
 
+namespace {
+
+void runBody(const ParallelFor::Job& job, int32_t index) {
+    try {
+        BaseAutoreleaseInstance pool;
+        job(index);
+    } catch (const BaseThread::ThreadCancelException&) {
+        throw;
+    } catch (const std::exception& exception) {
+        logError("Standard exception %s in ParallelFor at %d", exception.what(), index);
+    } catch (const BaseException& exception) {
+        logError("%s", exception.getDescription());
+        logDebug("%s", exception.getStackTrace());
+        logError("Base exception in ParallelFor at %d", index);
+    } catch (...) {
+        logError("Exception caught from ParallelFor at %d", index);
+    }
+}
+
+}  // namespace
+
 /// One call of `run`.
 struct ParallelFor::Loop {
     Loop(int32_t first, int32_t end, const Job& job, const Progress& progress, double progressInterval)
@@ -105,8 +126,8 @@ private:
         }
     }
 
-    /// Takes single indices while they are long work, and many at a time when they are short, but never so many that
-    /// the others would have to wait for this worker at the end.
+    /// Takes single indices of long work, and several at a time of short work, but never so many that the others would
+    /// have to wait for this worker at the end.
     void workOn(const std::shared_ptr<Loop>& loop) {
         constexpr double longWork = 20e-6;  // seconds
         int64_t count = 1;
@@ -116,14 +137,15 @@ private:
             const int64_t end = std::min(first + count, loop->end);
             if (first >= end) return;
             loop->reportProgress(first, now);
-            for (int64_t index = first; index < end; ++index)
-                runLambdaWithCatch(loop->job, static_cast<int32_t>(index));
+            for (int64_t index = first; index < end; ++index) {
+                checkCancellation();
+                runBody(loop->job, static_cast<int32_t>(index));
+            }
             if (loop->left.fetch_sub(end - first) == end - first) return loops_->finish(loop);
 
             const double start = std::exchange(now, monotonicSeconds());
-            const int64_t fairShare = (loop->end - end) / (4 * workerCount_);
-            count =
-                std::clamp<int64_t>(now - start < longWork ? 2 * count : count / 2, 1, std::max<int64_t>(fairShare, 1));
+            const int64_t most = std::max<int64_t>((loop->end - end) / (50 * workerCount_), 1);
+            count = std::clamp<int64_t>(now - start < longWork ? 2 * count : count / 2, 1, most);
         }
     }
 
@@ -160,21 +182,8 @@ double ParallelFor::run(int32_t first, int32_t end, const Job& job, const Progre
 }
 
 void ParallelFor::runLambdaWithCatch(const Job& job, int32_t index) {
-    try {
-        BaseAutoreleaseInstance pool;
-        BaseThread::getCurrentThread()->checkCancellation();
-        job(index);
-    } catch (const BaseThread::ThreadCancelException&) {
-        throw;
-    } catch (const std::exception& exception) {
-        logError("Standard exception %s in ParallelFor at %d", exception.what(), index);
-    } catch (const BaseException& exception) {
-        logError("%s", exception.getDescription());
-        logDebug("%s", exception.getStackTrace());
-        logError("Base exception in ParallelFor at %d", index);
-    } catch (...) {
-        logError("Exception caught from ParallelFor at %d", index);
-    }
+    BaseThread::getCurrentThread()->checkCancellation();
+    runBody(job, index);
 }
 
 void ParallelFor::cancelAll() {

@@ -172,14 +172,18 @@ TEST(NotificationCenter, PostsLaterUnlessTooManyWait) {
 }
 
 TEST(NotificationCenter, EightThreadsSubscribePostAndDie) {
-    std::atomic<int> completed = 0;
+    std::atomic<int> completed = 0, heard = 0;
     constexpr int rounds = 100;
     inParallel(8, [&](int number) {
         for (int i = 0; i < rounds; ++i) {
             BaseAutoreleaseInstance pool;
-            const auto listener = makeRetained<Listener>("traffic"_S, number % 2 ? NotifySync : NotifyCenterThread);
-            NotificationCenter::notify("traffic"_S, Dict("text"_S, number), listener, [&](uint32_t) { ++completed; });
+            const auto listener = makeRetained<Listener>();
+            const auto hear = [&heard, alive = listener.get()](NotificationMessage&) { heard += alive->count + 1; };
+            NotificationCenter::subscribe(listener.get(), "traffic"_S, hear,
+                                          number % 2 ? NotifySync : NotifyCenterThread);
+            NotificationCenter::notify("traffic"_S, nullptr, listener, [&](uint32_t) { ++completed; });
         }
     });
     EXPECT_TRUE(eventually([&] { return completed == 8 * rounds; }));
+    EXPECT_GE(heard, 4 * rounds) << "each synchronous listener hears itself";
 }

@@ -53,13 +53,13 @@ TEST(BaseThread, RunsPostedCallsInOrderAndGoesOnAfterOneThatThrows) {
     auto server = makeRetained<Server>();
     std::vector<int> order;
     std::atomic<bool> isDone = false;
-    server->runOnThread([&] {
-        order.push_back(1);
-        server->runOnThread([&] { order.push_back(5), isDone = true; });
-    });
+    server->runOnThread([&] { order.push_back(1); });
     server->runOnThread([&] { order.push_back(2), throw std::runtime_error("no fuel"); });
     server->runOnThread([&] { order.push_back(3), throwException("no wind"_S); });
-    server->runOnThread([&] { order.push_back(4); });
+    server->runOnThread([&] {
+        server->runOnThread([&] { order.push_back(5), isDone = true; });
+        order.push_back(4);
+    });
     ASSERT_TRUE(eventually([&] { return isDone.load(); }));
     EXPECT_EQ(order, (std::vector{1, 2, 3, 4, 5}));
     EXPECT_EQ(log.count("standard exception 'no fuel'"), 1);
