@@ -257,7 +257,9 @@ void BaseThread::underLock(const Call& work) const {
 
 bool BaseThread::isRunning() {
     runQueuedFunctions();
-    return control_->running && isHeldByOthers();
+    if (control_->running && isHeldByOthers()) return true;
+    runQueuedFunctions();  // what was posted just before the end was asked for
+    return false;
 }
 
 bool BaseThread::checkCancellation() const {

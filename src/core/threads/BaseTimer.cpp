@@ -26,8 +26,9 @@ void BaseTimer::startTimer(double interval, BaseObject* owner, std::function<voi
         BaseThread* thread = flags & OnOwnersThread ? BaseObject::parentThread(owner) : nullptr;
         thread ? thread->runOnThread(function) : function();
     }
-    auto* timer = make<BaseTimer>(interval, owner, std::move(function), flags);
-    BaseObject::timers(owner)->setObjectForKey(timer, BaseNumber::numberWithInteger(id));
+    auto* number = BaseNumber::numberWithInteger(id);
+    auto* timer = make<BaseTimer>(interval, owner, std::move(function), number, flags);
+    BaseObject::timers(owner)->setObjectForKey(timer, number);
     TimerQueue::shared().add(timer, wholeMilliseconds(interval));
 }
 
@@ -46,9 +47,10 @@ void BaseTimer::cancelAllTimers(BaseObject* owner) {
 
 uint32_t BaseTimer::timerCountForObject(BaseObject* owner) { return owner ? BaseObject::timers(owner)->count() : 0; }
 
-BaseTimer::BaseTimer(double interval, BaseObject* owner, std::function<void()> function, uint8_t flags)
+BaseTimer::BaseTimer(double interval, BaseObject* owner, std::function<void()> function, BaseNumber* id, uint8_t flags)
     : owner_(BaseObject::weakReference(owner)),
       function_(std::move(function)),
+      id_(id),
       flags_(flags),
       period_(flags & OneShot ? 0 : wholeMilliseconds(interval)) {}
 
@@ -61,20 +63,24 @@ void BaseTimer::fire() {
     if (!thread && !(flags_ & OnMainThread)) return call();
 
     if (!queuedCall_.expired()) return;
-    const auto timer = std::make_shared<Weak<BaseTimer>>(this);
-    queuedCall_ = timer;
-    const auto callIfThere = [timer] {
+    auto queued = std::make_shared<Weak<BaseTimer>>(this);
+    queuedCall_ = queued;
+    BaseThread::Call callIfThere = [queued = std::move(queued)]() mutable {
+        const auto timer = std::move(queued);  // gone after the call, however long the function itself is kept
         if (BaseTimer* alive = timer->get()) alive->call();
     };
-    thread ? thread->runOnThread(callIfThere) : BaseEventLoop::sharedInstance()->runOnMainThread(callIfThere);
+    if (thread)
+        thread->runOnThread(std::move(callIfThere));
+    else
+        BaseEventLoop::sharedInstance()->runOnMainThread(std::move(callIfThere));
 }
 
 void BaseTimer::call() {
     BaseObject* owner = owner_->getObject();
-    if (!owner) return;
+    if (!owner || BaseObject::timers(owner)->objectForKey(id_) != this) return;  // cancelled or replaced
     runLoggingExceptions("Timer", function_);
     if (!(flags_ & OneShot)) return;
-    // The function may have started a new timer with this one's id.
+    // Only this one: the function may have started a new timer with the same id.
     BaseObject::timers(owner)->removeObjectsPassingTest(
         [this](BaseImmutableObject*, BaseObject* timer) { return timer == this; });
 }

@@ -4,8 +4,7 @@
 #include <memory>
 
 #include "core/objects/WeakRefObject.h"
-
-class BaseNumber;
+#include "core/values/BaseNumber.h"
 
 /// Calls a function at a fixed interval, or once, until its owner dies.
 ///
@@ -30,7 +29,7 @@ public:
     static void cancelAllTimers(BaseObject* owner);
     static uint32_t timerCountForObject(BaseObject* owner);
 
-    BaseTimer(double interval, BaseObject* owner, std::function<void()> function, uint8_t flags);
+    BaseTimer(double interval, BaseObject* owner, std::function<void()> function, BaseNumber* id, uint8_t flags);
     ~BaseTimer() override;
 
 private:
@@ -42,6 +41,7 @@ private:
 
     const Retained<WeakRefObject> owner_;
     const std::function<void()> function_;
+    const Retained<BaseNumber> id_;
     const uint8_t flags_;
     std::weak_ptr<Weak<BaseTimer>> queuedCall_;  ///< there while the last call on another thread waits or runs
 

@@ -18,7 +18,7 @@ protected:
     std::function<void()> countFiring() const {
         return [firings = firings] { ++*firings; };
     }
-    bool firesAgain(int times = 1) const {
+    bool firesAgain(int times) const {
         return eventually([&, before = firings->load()] { return *firings >= before + times; });
     }
     /// No timer that counts is left, so that none can fire any more.
@@ -55,7 +55,7 @@ TEST_F(BaseTimerTest, FiresOnceWhereItIsAskedToOrItsIntervalIsTooShort) {
     EXPECT_TRUE(timersAreGone());
     EXPECT_EQ(*firings, 1);
     BaseTimer::startTimer(0.0004, owner, countFiring());
-    ASSERT_TRUE(firesAgain());
+    EXPECT_TRUE(eventually([&] { return *firings == 2; }));
     giveItTime();
     EXPECT_EQ(*firings, 2);
 }
