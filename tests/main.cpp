@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <optional>
+#include <random>
 
-#include "core/objects/BaseAutoreleaseInstance.h"
+#include "core/io/StoragePaths.h"
+#include "platform/files.h"
 
 namespace {
 
@@ -14,10 +17,29 @@ class PoolPerTest : public testing::EmptyTestEventListener {
     std::optional<BaseAutoreleaseInstance> pool_;
 };
 
+/// What the engine keeps while it is tested. The folder comes into being with the first thing to keep: its name has an
+/// extension, so that setting it does not make it.
+class DataFolder {
+public:
+    DataFolder() {
+        const BaseAutoreleaseInstance pool;
+        StoragePaths::setRootDirectory(str(platform::utf8Path(folder_)));
+    }
+    ~DataFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder_, ignored);
+    }
+
+private:
+    const std::filesystem::path folder_ =
+        std::filesystem::temp_directory_path() / ("vendramix-" + std::to_string(std::random_device{}()) + ".data");
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new PoolPerTest());
+    const DataFolder data;
     return RUN_ALL_TESTS();
 }
