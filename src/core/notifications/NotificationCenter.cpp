@@ -1,7 +1,6 @@
 #include "core/notifications/NotificationCenter.h"
 
 #include <exception>
-#include <future>
 
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -139,14 +138,17 @@ void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* m
 
 namespace {
 
-/// Waits, if asked to, until every subscriber was called.
+/// Waits, if asked to, until every subscriber was called or the calling thread is stopped.
 template <NotificationThread Mode>
 void post(NotificationCenter*, BaseString* name, BaseDictionary* data, BaseObject* sender, bool waits) {
     if (!waits) return NotificationCenter::notify(name, data, sender, {}, Mode);
-    const auto isDone = std::make_shared<std::promise<void>>();
-    NotificationCenter::notify(
-        name, data, sender, [isDone](uint32_t) { isDone->set_value(); }, Mode);
-    isDone->get_future().wait();
+    BaseThread* caller = BaseThread::getCurrentThread();
+    const auto isDone = std::make_shared<bool>(false);
+    const auto wakeCaller = [caller, isDone, alive = Retained(dynamic_cast<BaseObject*>(caller))](uint32_t) {
+        caller->updateAndNotify([&] { *isDone = true; });
+    };
+    NotificationCenter::notify(name, data, sender, wakeCaller, Mode);
+    caller->waitUntil([=] { return *isDone; });
 }
 
 }  // namespace

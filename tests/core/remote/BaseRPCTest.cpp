@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "core/notifications/NotificationCenter.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "fixtures/eventually.h"
 
 namespace {
 
@@ -112,5 +114,16 @@ TEST(BaseRPC, APeerPostsANotificationAndWaits) {
     EXPECT_EQ(call(center, "notify", R"(["kLampTest", {"to": 9}, null, true])"), "null");
     EXPECT_EQ(lamp->brightness, 9);
     EXPECT_EQ(call(center, "notify", R"(["kNobodyListens", null, null, true])"), "null");
+
+    NotificationCenter::subscribe(
+        lamp.get(), "kNextFrame"_S, [](NotificationMessage&) {}, NotifyMainThreadNextFrame);
+    std::atomic<bool> hasPosted = false;
+    const Retained<BaseAsyncLambda> server = BaseAsyncLambda::runAsync([&] {
+        hasPosted = true;
+        call(center, "notify", R"(["kNextFrame", null, null, true])");
+        ADD_FAILURE() << "no frame has come";
+    });
+    EXPECT_TRUE(eventually([&] { return hasPosted.load(); }));
+    EXPECT_TRUE(server->stopThread()) << "who waits can be stopped";
     call(center, "release");
 }
