@@ -314,13 +314,13 @@ constexpr DictionarySyntax syntaxes[] = {
 void appendKey(InlineTextBuffer& text, BaseImmutableObject* key, uint32_t flags) {
     BaseString* string = castToBaseString(key);
     BaseString* name = string ? string : str(describe::textOf(key, flags));
-    const bool isBareWord = string && characters::isIdentifier(name->view());
+    const auto isBareWord = [string] { return string && characters::isIdentifier(string->view()); };
     switch (flags & describe::SyntaxMask) {
         case describe::JSON:
-            if (isBareWord && (flags & describe::Relaxed)) return text.appendString(name);
+            if ((flags & describe::Relaxed) && isBareWord()) return text.appendString(name);
             return describe::append(text, name, describe::JSON);
         case describe::Lua:
-            if (isBareWord) return text.appendString(name);
+            if (isBareWord()) return text.appendString(name);
             text.appendByte('[');
             describe::append(text, key, string ? describe::Lua : flags);
             return text.appendByte(']');

@@ -1,7 +1,10 @@
 #include "core/formats/JSONParser.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
 #include <limits>
+#include <vector>
 
 #include "core/containers/BaseDictionary.h"
 #include "core/formats/escapes.h"
@@ -32,13 +35,14 @@ private:
     List scanList(char closingBracket, ScanItem scanItem);
     BaseObject* scanArray();
     BaseObject* scanDictionary();
-    bool scanMember(BaseDictionary* dictionary);
+    bool scanMember();
     BaseString* scanKey();
+    BaseString* sharedKey(std::string_view text);
 
     BaseObject* scanNumber();
     BaseObject* scanRealNumber();
     BaseObject* scanString();
-    BaseString* scanPlainString();
+    std::string_view takePlainText();
     BaseString* scanStringConstant();
     BaseObject* valueOfMarkedString(BaseString* string);
 
@@ -64,6 +68,11 @@ private:
     const char* const end_;
     const bool isRelaxed_;
     int depth_ = 0;
+    // What the containers around the current position hold so far; each is made when all its items are known.
+    std::vector<BaseObject*> items_;
+    std::vector<DictionaryEntry> entries_;
+    /// Keys recur, so most are made once. A place keeps the first key that falls on it.
+    std::array<Retained<BaseString>, 128> sharedKeys_;
 };
 
 BaseObject* JSONParser::parse(std::string_view text, bool relaxed) {
@@ -147,7 +156,6 @@ JSONParser::Parser::List JSONParser::Parser::scanList(char closingBracket, ScanI
     ++next_;
     skipBlanks();
     while (!take(closingBracket)) {
-        BaseAutoreleaseInstance pool;
         if (!scanItem()) return List::HasBadItem;
         skipBlanks();
         if (isAt(closingBracket)) continue;
@@ -160,32 +168,60 @@ JSONParser::Parser::List JSONParser::Parser::scanList(char closingBracket, ScanI
 }
 
 BaseObject* JSONParser::Parser::scanArray() {
-    auto* array = make<BaseArray>();
-    if (scanList(']', [&] { return array->addObject(scanValue()); }) == List::Closed) return array;
-    logError("unexpected end of array");
-    return nullptr;
+    BaseAutoreleaseInstance pool;
+    const std::size_t first = items_.size();
+    const auto scanItem = [&] {
+        BaseObject* item = scanValue();
+        items_.push_back(item);
+        return item;
+    };
+    if (scanList(']', scanItem) != List::Closed) {
+        logError("unexpected end of array");
+        return nullptr;
+    }
+    BaseArray* array = BaseArray::arrayWithObjects(items_.data() + first, static_cast<uint32_t>(items_.size() - first));
+    items_.resize(first);
+    return pool.keep(array);
 }
 
 BaseObject* JSONParser::Parser::scanDictionary() {
-    auto* dictionary = make<BaseDictionary>();
-    const List list = scanList('}', [&] { return scanMember(dictionary); });
+    BaseAutoreleaseInstance pool;
+    const std::size_t first = entries_.size();
+    const List list = scanList('}', [&] { return scanMember(); });
     if (list == List::IsBroken) logError("unexpected end of dictionary");
-    return list == List::Closed ? dictionary : nullptr;
+    if (list != List::Closed) return nullptr;
+    // The last of equal keys counts, and a new dictionary keeps the first that it is given.
+    std::reverse(entries_.begin() + static_cast<std::ptrdiff_t>(first), entries_.end());
+    BaseDictionary* dictionary =
+        BaseDictionary::dictionaryWithEntries(entries_.data() + first, static_cast<uint32_t>(entries_.size() - first));
+    entries_.resize(first);
+    return pool.keep(dictionary);
 }
 
-bool JSONParser::Parser::scanMember(BaseDictionary* dictionary) {
+bool JSONParser::Parser::scanMember() {
     BaseString* key = scanKey();
     skipBlanks();
     if (!key || !take(':')) return false;
     BaseObject* value = scanValue();
-    if (value) dictionary->setObjectForKey(value, key);
+    entries_.push_back({key, value});
     return value;
 }
 
 BaseString* JSONParser::Parser::scanKey() {
-    if (isAt('"') || (isRelaxed_ && isAt('\''))) return scanPlainString();
+    if (isAt('"') || (isRelaxed_ && isAt('\''))) {
+        const std::string_view text = takePlainText();
+        return text.data() ? sharedKey(text) : scanStringConstant();
+    }
     const std::string_view word = isRelaxed_ ? takeWord() : std::string_view();
-    return word.empty() ? nullptr : str(word);
+    return word.empty() ? nullptr : sharedKey(word);
+}
+
+BaseString* JSONParser::Parser::sharedKey(std::string_view text) {
+    Retained<BaseString>& place = sharedKeys_[hashBytes(text.data(), text.size()) % sharedKeys_.size()];
+    if (place && place->view() == text) return place;
+    BaseString* key = str(text);
+    if (!place) place = key;
+    return key;
 }
 
 // Numbers
@@ -226,7 +262,8 @@ BaseObject* JSONParser::Parser::scanRealNumber() {
 // Strings
 
 BaseObject* JSONParser::Parser::scanString() {
-    BaseString* string = scanPlainString();
+    const std::string_view text = takePlainText();
+    BaseString* string = text.data() ? str(text) : scanStringConstant();
     if (!isRelaxed_ || !string) return string;
     if (take('_')) {
         skipBlanks();
@@ -251,15 +288,15 @@ BaseObject* JSONParser::Parser::valueOfMarkedString(BaseString* string) {
     return HandedOutReferences::objectAt(reinterpret_cast<const void*>(address));
 }
 
-/// A string without what may follow it. Few hold escapes: the others are copied as they stand.
-BaseString* JSONParser::Parser::scanPlainString() {
+/// What stands between the next two quotes if it holds no escapes, as in most strings; else nothing, and stays.
+std::string_view JSONParser::Parser::takePlainText() {
     const char quote = *next_;
-    const char* end = next_ + 1;
+    const char* start = next_ + 1;
+    const char* end = start;
     while (end != end_ && *end != quote && *end != '\\') ++end;
-    if (end == end_ || *end != quote) return scanStringConstant();
-    const std::string_view text(next_ + 1, end);
+    if (end == end_ || *end != quote) return {};
     next_ = end + 1;
-    return str(text);
+    return {start, end};
 }
 
 BaseString* JSONParser::Parser::scanStringConstant() {

@@ -244,7 +244,7 @@ void appendEscaped(InlineTextBuffer& out, std::string_view text, AppendControl a
 }  // namespace
 
 bool BaseString::appendDescription(InlineTextBuffer& text, uint32_t flags) {
-    text.append(describe::headerOf(this, flags));
+    if (!describe::isHeaderless(flags)) text.append(describe::headerOf(this, flags));
     switch (flags & describe::SyntaxMask) {
         case describe::JSON:
             appendEscaped(text, view(), [&](int c) { appendFormat(text, "\\u%04X", c); });

@@ -192,7 +192,7 @@ bool BaseNumber::appendDescription(InlineTextBuffer& text, uint32_t flags) {
             number = "<integer>" + number + "</integer>";
     }
     if (syntax == describe::Source) number = "NBR(" + number + ")";
-    text.append(describe::headerOf(this, flags));
+    if (!describe::isHeaderless(flags)) text.append(describe::headerOf(this, flags));
     text.append(number);
     return true;
 }
