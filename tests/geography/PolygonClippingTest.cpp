@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "fixtures/RecordedLog.h"
+#include "fixtures/LoggedMessages.h"
 #include "geography/BasePolygonClipping.h"
 
 namespace {
@@ -85,7 +85,7 @@ TEST(PolygonClipping, DamagedPointsNeitherThrowNorSpoilTheRest) {
     ClipperPolygon* area = tenths.toClipperPolygon(&damaged);
     EXPECT_EQ(area->area(), 1600);
 
-    RecordedLog log;
+    LoggedMessages log(LogLevel::Warning);
     const ClipperLib::cInt tooFar = ClipperLib::hiRange + 1;
     auto* outside = make<ClipperPolygon>(ClipperLib::Path{{0, 0}, {tooFar, 0}, {tooFar, tooFar}}, true);
     EXPECT_FALSE(ClipperPolygon::booleanOperation(outside, area, 0)->hasPaths());

@@ -11,7 +11,7 @@
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "core/values/BaseNumber.h"
-#include "fixtures/RecordedLog.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 
 namespace {
@@ -107,7 +107,7 @@ TEST_F(BaseSerializerTest, DamagedStreamsReadAsNull) {
          "Premature end of data stream"},  // a length beyond all memory
         {"\x14\x00\x01\x21\x00"sv, "unexpected subObject"},
     };
-    RecordedLog log(LogLevel::Info);
+    LoggedMessages log(LogLevel::Info);
     for (const auto& c : cases) {
         EXPECT_EQ(unserialized(c.bytes), nullptr);
         EXPECT_THAT(log.messages(), testing::Contains(c.message));

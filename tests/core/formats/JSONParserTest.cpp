@@ -9,7 +9,7 @@
 #include "core/text/numberText.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/BaseNumber.h"
-#include "fixtures/RecordedLog.h"
+#include "fixtures/LoggedMessages.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -101,7 +101,7 @@ TEST(JSONParser, RefusesDamagedTextAndSaysWhy) {
         {"-", {"Invalid JSON string"}},
         {"NaN", {"Invalid JSON string"}},
     };
-    RecordedLog log;
+    LoggedMessages log(LogLevel::Warning);
     for (const auto& c : cases) {
         EXPECT_EQ(parse(c.text), nullptr) << c.text;
         EXPECT_EQ(log.messages(), c.messages) << c.text;
