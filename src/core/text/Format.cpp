@@ -1,10 +1,11 @@
 #include "core/text/Format.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstdio>
 
 #include "core/containers/describeItems.h"
+#include "core/text/characters.h"
 #include "core/text/numberText.h"
 #include "core/text/paths.h"
 #include "core/values/BaseNumber.h"
@@ -41,52 +42,68 @@ int64_t integerValue(const FormatArgument& argument) {
     return argument.type == FormatType::Object ? longLongValueOfObject(argument.object) : argument.integer;
 }
 
-void appendPadded(InlineTextBuffer& out, std::string_view text, const Conversion& conversion, char filler = ' ') {
-    const auto width = static_cast<std::size_t>(conversion.width);
-    const std::size_t padding = width > text.size() ? width - text.size() : 0;
-    const auto pad = [&](char c) {
-        std::memset(out.reserve(padding), c, padding);
-        out.advance(padding);
-    };
-    if (padding && !conversion.isLeft && filler == ' ') pad(' ');
-    if (padding && !conversion.isLeft && filler == '0') {
-        const bool hasSign = text.starts_with('-') || text.starts_with('+') || text.starts_with(' ');
-        out.append(text.substr(0, hasSign));
-        text.remove_prefix(hasSign);
-        pad('0');
-    }
-    out.append(text);
-    if (padding && conversion.isLeft) pad(' ');
+void fill(InlineTextBuffer& out, std::size_t count, char c) {
+    std::memset(out.reserve(count), c, count);
+    out.advance(count);
 }
 
-void appendInteger(InlineTextBuffer& out, const FormatArgument& argument, const Conversion& conversion) {
-    char spec[32] = "%", *end = spec + 1;
-    if (conversion.isLeft) *end++ = '-';
-    if (conversion.hasSign) *end++ = '+';
-    if (conversion.hasBlank) *end++ = ' ';
-    if (conversion.hasHash) *end++ = '#';
-    if (conversion.hasZeros) *end++ = '0';
-    const bool isSignedLetter = conversion.letter == 'd' || conversion.letter == 'i';
-    const char letter = isSignedLetter && isUnsigned(argument.type) ? 'u' : conversion.letter;
-    std::snprintf(end, 16, "*.*ll%c", letter);
+/// A number in the width that the conversion asks for. Zeros go between the sign and the digits.
+void appendNumber(InlineTextBuffer& out, std::string_view sign, std::string_view digits, const Conversion& conversion,
+                  bool takesZeros) {
+    const std::size_t width = static_cast<std::size_t>(conversion.width), length = sign.size() + digits.size();
+    const std::size_t padding = width > length ? width - length : 0;
+    const bool hasZeros = takesZeros && conversion.hasZeros && !conversion.isLeft;
+    if (!conversion.isLeft && !hasZeros) fill(out, padding, ' ');
+    out.append(sign);
+    if (hasZeros) fill(out, padding, '0');
+    out.append(digits);
+    if (conversion.isLeft) fill(out, padding, ' ');
+}
 
-    uint64_t value = static_cast<uint64_t>(integerValue(argument));
-    if (!isSignedLetter && argument.size && argument.size < 8) value &= argument.size <= 4 ? 0xFFFFFFFFu : ~0ull;
-    char text[160];
-    const int length =
-        std::snprintf(text, sizeof text, spec, conversion.width, conversion.precision, static_cast<long long>(value));
-    out.append({text, static_cast<std::size_t>(length)});
+void appendPadded(InlineTextBuffer& out, std::string_view text, const Conversion& conversion) {
+    appendNumber(out, "", text, conversion, false);
+}
+
+std::string_view signOf(bool isNegative, const Conversion& conversion) {
+    return isNegative ? "-" : conversion.hasSign ? "+" : conversion.hasBlank ? " " : "";
+}
+
+std::string_view prefixOfBase(char letter) {
+    return letter == 'x' ? "0x" : letter == 'X' ? "0X" : letter == 'o' ? "0" : "";
+}
+
+constexpr int longestPrecision = 99;  // of a number
+
+void appendInteger(InlineTextBuffer& out, const FormatArgument& argument, const Conversion& conversion) {
+    const bool isHexadecimal = (conversion.letter | 0x20) == 'x', isOctal = conversion.letter == 'o';
+    const bool isSigned = (conversion.letter == 'd' || conversion.letter == 'i') && !isUnsigned(argument.type);
+    const int64_t value = integerValue(argument);
+    const bool isNegative = isSigned && value < 0;
+    uint64_t magnitude = isNegative ? 0 - static_cast<uint64_t>(value) : static_cast<uint64_t>(value);
+    if (!isSigned && argument.size && argument.size < 8) magnitude &= 0xFFFFFFFF;
+
+    char text[longestPrecision + 24];
+    std::memset(text, '0', longestPrecision);
+    char* const start = text + longestPrecision;
+    char* const end = std::to_chars(start, std::end(text), magnitude, isHexadecimal ? 16 : isOctal ? 8 : 10).ptr;
+    if (conversion.letter == 'X') std::transform(start, end, start, characters::upper);
+    const auto zeros = std::clamp<std::ptrdiff_t>(conversion.precision - (end - start), 0, longestPrecision);
+    const std::string_view digits(start - zeros, static_cast<std::size_t>(end - start + zeros));
+
+    const bool hasPrefix = conversion.hasHash && magnitude != 0;
+    const std::string_view sign = isSigned    ? signOf(isNegative, conversion)
+                                  : hasPrefix ? prefixOfBase(conversion.letter)
+                                              : "";
+    appendNumber(out, sign, digits, conversion, conversion.precision < 0);
 }
 
 void appendReal(InlineTextBuffer& out, double value, const Conversion& conversion) {
     char text[512];
     const auto form = conversion.letter == 'f' ? std::chars_format::fixed : std::chars_format::general;
-    const int precision = conversion.precision < 0 ? 6 : conversion.precision;
-    char* start = text + 1;
-    const auto result = std::to_chars(start, text + sizeof text, value, form, precision);
-    if (!std::signbit(value) && (conversion.hasSign || conversion.hasBlank)) *--start = conversion.hasSign ? '+' : ' ';
-    const bool hasZeros = conversion.hasZeros && !conversion.isLeft && std::isfinite(value);
-    appendPadded(out, {start, static_cast<std::size_t>(result.ptr - start)}, conversion, hasZeros ? '0' : ' ');
+    const int precision = conversion.precision < 0 ? 6 : std::min(conversion.precision, longestPrecision);
+    const char* end = std::to_chars(text, std::end(text), std::abs(value), form, precision).ptr;
+    appendNumber(out, signOf(std::signbit(value), conversion), {text, static_cast<std::size_t>(end - text)}, conversion,
+                 std::isfinite(value));
 }
 
 /// Any argument as plain text; null strings are "(null)".
@@ -226,6 +243,7 @@ void appendArgument(InlineTextBuffer& out, const FormatArgument& argument, const
 }  // namespace
 
 void append(InlineTextBuffer& text, std::string_view format, std::span<const FormatArgument> arguments) {
+    constexpr int widest = 1000;
     auto next = arguments.begin();
     const auto star = [&](bool isAsked, int otherwise) {
         const bool isGiven = isAsked && next != arguments.end() && next->type == FormatType::Int;
@@ -243,10 +261,8 @@ void append(InlineTextBuffer& text, std::string_view format, std::span<const For
             continue;
         }
         conversion.width = star(conversion.starWidth, conversion.width);
-        if (conversion.width < 0) {
-            conversion.isLeft = true;
-            conversion.width = conversion.width > -1000 ? -conversion.width : 0;
-        }
+        conversion.isLeft |= conversion.width < 0;
+        conversion.width = std::abs(std::clamp(conversion.width, -widest, widest));
         conversion.precision = star(conversion.starPrecision, conversion.precision);
         if (next == arguments.end()) return text.appendByte('%');
 

@@ -24,6 +24,10 @@ TEST(Format, PrintsNumbersAsPrintfDoes) {
     EXPECT_EQ(text("%.2f|%8.1f|%-8.1f|%08.1f|%g|%.3g", 1.005, -2.5, 2.5, -2.5, 0.5f, 1234.5),
               "1.00|    -2.5|2.5     |-00002.5|0.5|1.23e+03");
     EXPECT_EQ(text("%*d|%-*d|%.*f", 4, 1, 4, 1, 2, 0.5), "   1|1   |0.50");
+    EXPECT_EQ(text("%#x|%#06x|%#o|% d|%.3d|%6.3d|%+.1f|%06.1f", 255, 255, 8, 5, 7, -7, 0.5, -0.0),
+              "0xff|0x00ff|010| 5|007|  -007|+0.5|-000.0");
+    EXPECT_EQ(text("%.*f", 5000, 0.5).size(), 101u) << "longer than anybody needs";
+    EXPECT_EQ(text("%*d|%.*s", -5, 1, 200, std::string(300, 'x')), "1    |" + std::string(200, 'x'));
     EXPECT_EQ(text("100%% %c", 'x'), "100% x");
 }
 
