@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "core/logging/log.h"
+#include "core/settings/ConfigurationManager.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
 #include "graphics/DynamicFPS.h"
@@ -61,6 +62,8 @@ bool mtLibrary::createContext() {
 }
 
 mtLibrary::~mtLibrary() {
+    // The shared instance outlives the map, but the process may end before its thread saves again.
+    if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
     if (!context) return;
     const platform::DrawingScope scope(window);
     target.release();

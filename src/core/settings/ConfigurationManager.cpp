@@ -31,16 +31,23 @@ KeyPath split(BaseString* keyPath) {
     return {group.find('.') == std::string_view::npos ? str(group) : "default"_S, key};
 }
 
-/// For the factory of the shared instance.
-LockedObjectSlot<BaseString> sharedFolder;
+LockedObjectSlot<BaseString> sharedFolder;  ///< for the factory of the shared instance
+
+SharedInstanceHolder& sharedHolder() {
+    static SharedInstanceHolder& holder =
+        *new SharedInstanceHolder([]() -> BaseObject* { return new ConfigurationManager(sharedFolder.get()); });
+    return holder;
+}
 
 }  // namespace
 
 ConfigurationManager* ConfigurationManager::sharedInstance(BaseString* folder) {
-    static SharedInstanceHolder& holder =
-        *new SharedInstanceHolder([]() -> BaseObject* { return new ConfigurationManager(sharedFolder.get()); });
-    if (folder && !holder.existingInstance()) sharedFolder.set(folder);
-    return static_cast<ConfigurationManager*>(holder.instance());
+    if (folder && !existingInstance()) sharedFolder.set(folder);
+    return static_cast<ConfigurationManager*>(sharedHolder().instance());
+}
+
+ConfigurationManager* ConfigurationManager::existingInstance() {
+    return static_cast<ConfigurationManager*>(sharedHolder().existingInstance());
 }
 
 ConfigurationManager::ConfigurationManager(BaseString* folder)

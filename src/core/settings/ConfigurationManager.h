@@ -16,6 +16,8 @@ public:
     static ConfigurationManager* sharedInstance() { return sharedInstance(nullptr); }
     /// The folder counts when this makes the manager; null stands for "config" in the private folder.
     static ConfigurationManager* sharedInstance(BaseString* folder);
+    /// Null as long as nobody has asked for settings.
+    static ConfigurationManager* existingInstance();
 
     /// Imports the settings of an earlier version, unless the folder has seen that before.
     explicit ConfigurationManager(BaseString* folder);
