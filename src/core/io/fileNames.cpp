@@ -19,9 +19,8 @@ bool isForbidden(char byte) {
 
 /// True for names that open a device in whatever folder they are looked for: "con", "Nul.txt", "com1 .tar.gz".
 bool isDevice(std::string_view name) {
-    std::string stem(name.substr(0, name.find('.')));
+    std::string stem = characters::lowercased(name.substr(0, name.find('.')));
     stem.erase(stem.find_last_not_of(' ') + 1);
-    std::transform(stem.begin(), stem.end(), stem.begin(), characters::lower);
     if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return true;
     return stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) && characters::isDigit(stem[3]);
 }

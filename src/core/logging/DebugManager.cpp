@@ -18,12 +18,6 @@ namespace {
 
 constexpr std::string_view levelNames[] = {"Error", "Warning", "Info", "Debug", "Verbose"};
 
-std::string lowercased(std::string_view text) {
-    std::string result(text);
-    std::transform(result.begin(), result.end(), result.begin(), characters::lower);
-    return result;
-}
-
 /// The sinks of the process. Never destroyed: threads log while the library is unloaded.
 struct SinkRegistry {
     LightMutex lock;
@@ -142,7 +136,7 @@ DebugManager* DebugManager::createFromEnvironment() {
 }
 
 DebugManager* DebugManager::create(std::string_view description) {
-    const std::string value = lowercased(description);
+    const std::string value = characters::lowercased(description);
     const std::size_t bar = value.find('|');
     const std::string name = value.substr(0, bar);
     if (name == "none" || name == "syslog") return nullptr;
@@ -162,7 +156,7 @@ void DebugManager::setLogLevel(LogLevel level) {
 bool DebugManager::setLogLevelByName(std::string_view name) {
     if (name == "default") name = "debug";
     for (std::size_t i = 0; i < std::size(levelNames); ++i) {
-        if (lowercased(levelNames[i]) != name) continue;
+        if (!characters::areEqualIgnoringCase(levelNames[i], name)) continue;
         setLogLevel(static_cast<LogLevel>(i));
         return true;
     }
@@ -172,7 +166,7 @@ bool DebugManager::setLogLevelByName(std::string_view name) {
 void DebugManager::setFilter(LogFilter filter) { filter_.set(filter ? make<Filter>(std::move(filter)) : nullptr); }
 
 bool DebugManager::setLevelAndFilter(BaseString* text) {
-    const std::string value = lowercased(text ? text->view() : "");
+    const std::string value = characters::lowercased(text ? text->view() : "");
     const std::size_t comma = value.find(',');
     const std::string level = value.substr(0, comma);
     if (!level.empty() && !setLogLevelByName(level)) return false;

@@ -89,8 +89,7 @@ SettingsRoot WindowsRegistry::splitKeyPath(std::string& subPath) const {
     const std::string_view path = path_->view();
     const std::size_t slash = path.find('/');
     if (slash == std::string_view::npos) throwException(details("Registry path not in the form ROOT/path"_S));
-    std::string name(path.substr(0, slash));
-    std::transform(name.begin(), name.end(), name.begin(), characters::lower);
+    const std::string name = characters::lowercased(path.substr(0, slash));
     const auto* known = std::find_if(std::begin(roots), std::end(roots), [&](const auto& r) { return r.name == name; });
     if (known == std::end(roots)) throwException(details("Invalid registry root (root|config|user|machine|users)"_S));
     subPath = path.substr(slash + 1);

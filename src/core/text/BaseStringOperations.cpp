@@ -10,17 +10,6 @@
 #include "core/text/paths.h"
 #include "core/values/UnitText.h"
 
-namespace {
-
-bool areEqualIgnoringCase(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [](char x, char y) { return characters::lower(x) == characters::lower(y); });
-}
-
-constexpr std::string_view blanks = " \t\n\v\f\r";
-
-}  // namespace
-
 BaseString* BaseString::part(std::string_view text) { return text.size() == length_ ? this : str(text); }
 
 // Comparing and searching
@@ -40,7 +29,7 @@ bool BaseString::hasSuffix(BaseString* suffix, bool ignoreCase) const {
     const std::string_view end = viewOf(suffix);
     if (end.size() > length_) return false;
     const std::string_view tail = view().substr(length_ - end.size());
-    return ignoreCase ? areEqualIgnoringCase(tail, end) : tail == end;
+    return ignoreCase ? characters::areEqualIgnoringCase(tail, end) : tail == end;
 }
 
 bool BaseString::containsString(BaseString* string, BaseString* needle, bool ignoreCase) {
@@ -63,11 +52,7 @@ bool BaseString::isIdentifier() const { return characters::isIdentifier(view());
 
 // Changing, taking apart and joining
 
-BaseString* BaseString::trim() {
-    const std::size_t start = view().find_first_not_of(blanks);
-    if (start == std::string_view::npos) return ""_S;
-    return part(view().substr(start, view().find_last_not_of(blanks) + 1 - start));
-}
+BaseString* BaseString::trim() { return part(characters::trimmed(view())); }
 
 BaseString* BaseString::stringByAppendingString(BaseString* a, BaseString* b) {
     BaseString* const both[] = {a, b};

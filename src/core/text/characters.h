@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 /// ASCII only: what the host's locale thinks of a byte never matters.
@@ -22,6 +23,23 @@ constexpr int hexValue(char c) {
 /// A letter or "_", then letters, digits and "_".
 constexpr bool isIdentifier(std::string_view text) {
     return !text.empty() && !isDigit(text[0]) && std::all_of(text.begin(), text.end(), isWord);
+}
+
+constexpr bool areEqualIgnoringCase(std::string_view a, std::string_view b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lower(x) == lower(y); });
+}
+
+inline std::string lowercased(std::string_view text) {
+    std::string result(text);
+    std::transform(result.begin(), result.end(), result.begin(), lower);
+    return result;
+}
+
+/// Without blanks and line breaks at both ends.
+constexpr std::string_view trimmed(std::string_view text) {
+    while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
+    while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
+    return text;
 }
 
 }  // namespace characters

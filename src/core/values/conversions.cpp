@@ -3,20 +3,10 @@
 #include "core/text/characters.h"
 #include "core/values/BaseNumber.h"
 
-namespace {
-
-constexpr std::string_view falseText = "false";
-
-bool saysFalse(std::string_view text) {
-    return std::equal(text.begin(), text.end(), falseText.begin(), falseText.end(),
-                      [](char a, char b) { return characters::lower(a) == b; });
-}
-
-}  // namespace
-
 bool boolValueOfObject(BaseObject* object) {
     if (BaseNumber* number = castToBaseNumber(object)) return number->boolValue();
-    if (BaseString* string = castToBaseString(object)) return !saysFalse(string->view());
+    if (BaseString* string = castToBaseString(object))
+        return !characters::areEqualIgnoringCase(string->view(), "false");
     return object != nullptr;
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/logging/plainFunctionName.h"
 #include "core/logging/sinks.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/inParallel.h"
@@ -70,6 +71,19 @@ TEST(Logging, FollowsTheLinePattern) {
         else
             EXPECT_TRUE(line.size() == 5 && line.ends_with('-')) << "a year, but no unknown code: " << line;
     }
+}
+
+TEST(Logging, NamesFunctionsWithoutTheirTypes) {
+    const struct {
+        const char *signature, *name;
+    } cases[] = {
+        {"virtual void Foo::bar(int) const", "Foo::bar"},
+        {"int main()", "main"},
+        {"std::map<int, Foo<char> >* Foo<T>::all(std::string) [with T = int]", "Foo<T>::all"},
+        {"Foo::bar(int)::<lambda(char)>", "Foo::bar"},
+        {"void {anonymous}::help()", "help"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(plainFunctionName(c.signature), c.name);
 }
 
 TEST(Logging, KeepsToLevelAndFilter) {

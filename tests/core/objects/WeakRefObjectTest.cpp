@@ -9,10 +9,13 @@
 
 namespace {
 
-/// Asks for itself while it dies.
+/// Holds itself and asks for itself while it dies.
 class Curious : public Countable {
 public:
-    ~Curious() override { found = self.get(); }
+    ~Curious() override {
+        const Retained<Curious> held(this);  // which doesn't make it die twice
+        found = self.get();
+    }
     Weak<Curious> self;
     static inline Curious* found = nullptr;
 };
