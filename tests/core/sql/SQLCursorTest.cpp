@@ -7,6 +7,7 @@
 #include "core/io/BaseFile.h"
 #include "core/sql/ReadEncryptedFileLayer.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 
 namespace {
@@ -53,9 +54,12 @@ TEST(SQLCursor, TheLoopMayRunTheSameQuery) {
 
 TEST(SQLCursor, AFailureEndsTheWalkAndFreesTheDatabase) {
     BaseAutoreleaseInstance pool;
+    LoggedMessages log;
     int a = 0;
     EXPECT_FALSE(SQLCursor(numbersUpTo3(), "SELECT 1; SELECT 2"_S, &a).hasRow);
+    EXPECT_EQ(log.count("Single SQL instruction only for SQLCursor"), 1);
     EXPECT_FALSE(SQLCursor(numbersUpTo3(), "SELECT abs(-9223372036854775808)"_S, &a).hasRow);
+    EXPECT_EQ(log.count("step error: integer overflow"), 1);
     EXPECT_THROW(SQLCursor(numbersUpTo3(), "SELECT ?"_S), SQLException);
 
     auto* database = numbersUpTo3(SQLMode::ThrowErrors);

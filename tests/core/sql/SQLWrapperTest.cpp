@@ -5,8 +5,10 @@
 
 #include <thread>
 
-#include "core/values/BaseBuffer.h"
+#include "core/io/BaseFile.h"
 #include "core/values/BaseDate.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 
 namespace {
@@ -28,20 +30,6 @@ std::string errorOf(SQLWrapper* database, BaseString* sql, const A&... arguments
 }
 
 std::string joined(BaseArray* names) { return std::string(BaseString::componentsJoinedByString(names, " "_S)->view()); }
-
-std::string contentOf(std::string_view path) {
-    std::string content(static_cast<std::size_t>(platform::fileStatus(path).size), 0);
-    std::FILE* file = platform::openFile(path, "rb");
-    EXPECT_EQ(std::fread(content.data(), 1, content.size(), file), content.size());
-    std::fclose(file);
-    return content;
-}
-
-void writeFile(std::string_view path, std::string_view content) {
-    std::FILE* file = platform::openFile(path, "wb");
-    std::fwrite(content.data(), 1, content.size(), file);
-    std::fclose(file);
-}
 
 }  // namespace
 
@@ -139,6 +127,16 @@ TEST(SQLWrapper, SaysWhatIsWrongWithAQuery) {
     EXPECT_FALSE(logging->executeQuery("SELECT x FROM missing"_S, &a));
 }
 
+TEST(SQLWrapper, LogsQueryPlansOnDemand) {
+    BaseAutoreleaseInstance pool;
+    LoggedMessages log;
+    auto* database = inMemory("CREATE TABLE t(a)", SQLMode::LogQueryPlans);
+    BaseArray* rows = nullptr;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(database->executeQuery("SELECT a FROM t WHERE a = ?"_S, i, &rows));
+    EXPECT_EQ(log.count("SELECT a FROM t WHERE a = ?: "), 1);
+    EXPECT_EQ(log.count("SCAN t"), 1);
+}
+
 TEST(SQLWrapper, AQueryWorksOnceItsTableExists) {
     BaseAutoreleaseInstance pool;
     auto* database = inMemory("CREATE TABLE t(a)", SQLMode::ReadWrite);
@@ -205,7 +203,7 @@ TEST(SQLWrapper, UsersOfOneFileShareItsConnection) {
     const TemporaryFolder folder;
     BaseString* path = str(folder.path("Paris: Lyon.db"));
     EXPECT_EQ(SQLWrapper::open(path, SQLMode::ReadOnly), nullptr);
-    EXPECT_EQ(platform::fileStatus(path->view()).kind, platform::FileKind::Missing);
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(path));
     {
         BaseAutoreleaseInstance inner;
         auto* database = SQLWrapper::openWithCreationQuery(path, SQLMode::ReadWrite, "CREATE TABLE t(a)"_S);
@@ -226,11 +224,11 @@ TEST(SQLWrapper, BeginsAnewWhatIsDamagedOrRefused) {
     BaseAutoreleaseInstance pool;
     const TemporaryFolder folder;
     BaseString* creation = "CREATE TABLE fresh(a)"_S;
-    const std::string damaged = folder.path("damaged.db");
-    writeFile(damaged, std::string(5000, 'x'));
-    EXPECT_EQ(SQLWrapper::open(str(damaged), SQLMode::ReadWrite), nullptr);
-    EXPECT_EQ(contentOf(damaged), std::string(5000, 'x'));
-    ASSERT_TRUE(SQLWrapper::openWithCreationQuery(str(damaged), SQLMode::ReadWrite, creation));
+    BaseString *damaged = str(folder.path("damaged.db")), *noise = str(std::string(5000, 'x'));
+    ASSERT_TRUE(BaseFile::writeStringToFile(damaged, noise));
+    EXPECT_EQ(SQLWrapper::open(damaged, SQLMode::ReadWrite), nullptr);
+    EXPECT_EQ(BaseFile::contentsAtPath(damaged)->view(), noise->view());
+    ASSERT_TRUE(SQLWrapper::openWithCreationQuery(damaged, SQLMode::ReadWrite, creation));
 
     const auto isFresh = [](SQLWrapper* database) { return database->executeQuery("SELECT a FROM fresh LIMIT 0"_S); };
     BaseString* old = str(folder.path("old.db"));
@@ -246,14 +244,14 @@ TEST(SQLWrapper, BeginsAnewWhatIsDamagedOrRefused) {
 TEST(SQLWrapper, LeavesAFileAloneThatSomebodyElseHasLocked) {
     BaseAutoreleaseInstance pool;
     const TemporaryFolder folder;
-    const std::string path = folder.path("locked.db");
+    BaseString* path = str(folder.path("locked.db"));
     sqlite3* other = nullptr;
-    ASSERT_EQ(sqlite3_open(path.c_str(), &other), SQLITE_OK);
+    ASSERT_EQ(sqlite3_open(path->utf8(), &other), SQLITE_OK);
     ASSERT_EQ(sqlite3_exec(other, "CREATE TABLE precious(a); BEGIN EXCLUSIVE", nullptr, nullptr, nullptr), SQLITE_OK);
-    const std::string content = contentOf(path);
+    const BaseBuffer* content = BaseFile::contentsAtPath(path);
 
-    EXPECT_EQ(SQLWrapper::openWithCreationQuery(str(path), SQLMode::ReadWrite, "CREATE TABLE t(a)"_S), nullptr);
-    EXPECT_EQ(contentOf(path), content);
+    EXPECT_EQ(SQLWrapper::openWithCreationQuery(path, SQLMode::ReadWrite, "CREATE TABLE t(a)"_S), nullptr);
+    EXPECT_EQ(BaseFile::contentsAtPath(path)->view(), content->view());
     sqlite3_close(other);
 }
 
