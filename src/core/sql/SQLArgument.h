@@ -53,6 +53,7 @@ struct SQLOutput {
     /// Puts a new collection into the variable.
     BaseObject* (*makeCollection)(void* place) = nullptr;
 
+    bool takesOneRow() const { return kind == Column || kind == Row; }
     bool isArray() const { return kind == Rows || kind == Strings || kind == Numbers; }
     BaseObject* collection() const { return makeCollection ? makeCollection(place) : static_cast<BaseObject*>(place); }
 };

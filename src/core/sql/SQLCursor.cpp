@@ -21,11 +21,11 @@ void SQLCursor::begin(BaseString* sql, std::span<const SQLArgument> arguments) {
 SQLCursor& SQLCursor::operator++() {
     pool_.drain();
     hasRow = false;
-    if (!run_) return *this;
-    hasRow = database_->runLoggingErrors([this] {
+    hasRow = run_ && database_->runLoggingErrors([this] {
         if (!run_->step()) return false;
         run_->storeRow();
         return true;
     });
+    if (!hasRow) run_.reset();  // another step would begin again
     return *this;
 }

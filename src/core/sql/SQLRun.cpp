@@ -68,11 +68,13 @@ bool SQLRun::step() {
 
 // Results
 
-bool SQLRun::takesManyRows() const { return outputs_.empty() || rows_; }
+bool SQLRun::takesManyRows() const { return outputs_.empty() || !outputs_[0].takesOneRow(); }
 
 void SQLRun::storeRow() {
     if (outputs_.empty()) return;
     switch (outputs_[0].kind) {
+        case SQLOutput::Column:
+            return storeColumns();
         case SQLOutput::Row:
             return statement_->storeRowIn(static_cast<BaseDictionary*>(outputs_[0].collection()));
         case SQLOutput::Rows:
@@ -84,8 +86,9 @@ void SQLRun::storeRow() {
         case SQLOutput::Numbers:
             rows_->addObject(singleColumn().number());
             return;
-        default:
-            return storeColumns();
+        case SQLOutput::InsertedRowId:
+        case SQLOutput::ChangedRows:
+            return;
     }
 }
 
@@ -100,19 +103,16 @@ void SQLRun::storeColumns() {
         database_.error(formatted("Wrong number of output arguments: expected %d, given %d", expected, given));
     for (int i = 0; i < given; ++i) {
         const SQLOutput& output = outputs_[static_cast<std::size_t>(i)];
-        if (output.kind == SQLOutput::Column) output.storeColumn(output.place, SQLColumn(*statement_, i));
+        output.storeColumn(output.place, SQLColumn(*statement_, i));
     }
 }
 
 bool SQLRun::storeEnd() {
-    if (outputs_.empty() || rows_) return true;
+    if (outputs_.empty()) return true;
     const SQLOutput& output = outputs_[0];
-    sqlite3* connection = database_.connection();
     if (output.kind == SQLOutput::InsertedRowId)
-        *static_cast<int64_t*>(output.place) = sqlite3_last_insert_rowid(connection);
-    else if (output.kind == SQLOutput::ChangedRows)
-        *static_cast<int32_t*>(output.place) = sqlite3_changes(connection);
-    else
-        return false;
-    return true;
+        *static_cast<int64_t*>(output.place) = sqlite3_last_insert_rowid(database_.connection());
+    if (output.kind == SQLOutput::ChangedRows)
+        *static_cast<int32_t*>(output.place) = sqlite3_changes(database_.connection());
+    return !output.takesOneRow();
 }

@@ -9,7 +9,6 @@ public:
     /// Whether text and bytes among the inputs outlive the run, or have to be copied.
     enum Inputs { Borrowed, Copied };
 
-    /// The arguments must outlive the run.
     SQLRun(SQLWrapper& database, SQLStatement* statement, std::span<const SQLArgument> arguments, Inputs inputs);
     ~SQLRun();
     SQLRun(const SQLRun&) = delete;
@@ -20,7 +19,7 @@ public:
     void storeRow();
     /// Whether there is room for more than one row.
     bool takesManyRows() const;
-    /// What the outputs get when no row came. False where that leaves them without a result.
+    /// After the last row: what the outputs get without one. False when they need a row.
     bool storeEnd();
 
 private:

@@ -148,7 +148,7 @@ bool SQLWrapper::runOne(SQLStatement* statement, std::span<const SQLArgument> ar
         if (hasRow && !run.takesManyRows()) error("Multiple row output require an output array"_S);
         run.storeRow();
     }
-    return hasRow || run.storeEnd();
+    return run.storeEnd() || hasRow;
 }
 
 void SQLWrapper::runAll(const char* sql) {

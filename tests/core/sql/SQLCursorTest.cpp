@@ -39,7 +39,9 @@ TEST(SQLCursor, WalksRowByRow) {
     EXPECT_EQ(rows[0]->intForKey("a"_S), 1);
     EXPECT_EQ(rows[2]->intForKey("a"_S), 3);
 
-    EXPECT_FALSE(SQLCursor(database, "SELECT a FROM t WHERE a > 9"_S, &a).hasRow);
+    SQLCursor none(database, "SELECT a FROM t WHERE a > 9"_S, &a);
+    EXPECT_FALSE(none.hasRow);
+    EXPECT_FALSE((++none).hasRow);
     EXPECT_FALSE(SQLCursor(nullptr, "SELECT 1"_S, &a).hasRow);
 }
 
