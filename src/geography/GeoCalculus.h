@@ -10,7 +10,7 @@ enum class GeodeticMethod : uint8_t {
     Vincenty = 1,            ///< WGS84 ellipsoid; within a millimetre, but for nearly antipodal points
     FlatMidLatitude = 2,     ///< plane, longitudes scaled by the cosine of the middle latitude; for short ways
     FlatLatitudeSeries = 3,  ///< plane, degrees measured on the ellipsoid; for short ways
-    Vectors = 4,         ///< sphere, without longitudes and latitudes; fastest where vectors are at hand
+    Vectors = 4,             ///< sphere, without longitudes and latitudes; fastest where vectors are at hand
 };
 
 /// How a buffer ends beyond the first and the last point of its line, and turns its corners.

@@ -6,9 +6,11 @@
 #include "core/values/BaseNumber.h"
 #include "geography/TileKey.h"
 
-static const RemoteClass<TileAbstract> remote("TileAbstract", {
-    {"BaseArray* allTilesInArea(BaseRect area, int fromLOD, int toLOD)", &TileAbstract::allTilesInArea},
-});
+static const RemoteClass<TileAbstract> remote("TileAbstract",
+                                              {
+                                                  {"BaseArray* allTilesInArea(BaseRect area, int fromLOD, int toLOD)",
+                                                   &TileAbstract::allTilesInArea},
+                                              });
 
 BaseArray* TileAbstract::lodList(int32_t from, int32_t to) {
     auto* levels = make<BaseArray>();

@@ -20,13 +20,19 @@ bool needsSeveralLines(const std::vector<std::string>& items, std::string_view s
 
 std::string wrappedHeader(std::string header, uint32_t flags) {
     switch (flags & SyntaxMask) {
-        case Text: return header + " :\n";
-        case JSON: return flags & Relaxed ? "// " + header + "\n" : "";
-        case Lua: return "-- " + header + "\n";
-        case PropertyList: return "<!-- " + header + "-->\n";
+        case Text:
+            return header + " :\n";
+        case JSON:
+            return flags & Relaxed ? "// " + header + "\n" : "";
+        case Lua:
+            return "-- " + header + "\n";
+        case PropertyList:
+            return "<!-- " + header + "-->\n";
         case Display:
-        case Source: return "// " + header + "\n";
-        default: return header;
+        case Source:
+            return "// " + header + "\n";
+        default:
+            return header;
     }
 }
 

@@ -13,8 +13,7 @@ public:
     Retained(const Retained& other) : Retained(other.object_) {}
     Retained(Retained&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class U>
-        requires std::is_convertible_v<U*, T*>
-    Retained(const Retained<U>& other) : Retained(other.get()) {}
+    requires std::is_convertible_v<U*, T*> Retained(const Retained<U>& other) : Retained(other.get()) {}
     ~Retained() { release(object_); }
 
     Retained& operator=(Retained other) noexcept {

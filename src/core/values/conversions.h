@@ -24,9 +24,14 @@ BaseImmutableObject* boxedDouble(double value);
 /// Any plain value as the object that a container holds for it, which can be a key as well.
 template <class V>
 auto boxed(const V& value) {
-    if constexpr (std::is_same_v<V, bool>) return boxedBool(value);
-    else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>) return boxedInteger(static_cast<int64_t>(value));
-    else if constexpr (std::is_floating_point_v<V>) return boxedDouble(value);
-    else if constexpr (std::is_convertible_v<const V&, BaseObject*>) return static_cast<BaseObject*>(value);
-    else return str(std::string_view(value));
+    if constexpr (std::is_same_v<V, bool>)
+        return boxedBool(value);
+    else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>)
+        return boxedInteger(static_cast<int64_t>(value));
+    else if constexpr (std::is_floating_point_v<V>)
+        return boxedDouble(value);
+    else if constexpr (std::is_convertible_v<const V&, BaseObject*>)
+        return static_cast<BaseObject*>(value);
+    else
+        return str(std::string_view(value));
 }
