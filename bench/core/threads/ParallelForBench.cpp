@@ -37,7 +37,7 @@ void StandardParallelForEach(benchmark::State& state) {
                       [&](int32_t index) { results[index] = compute(index, state.range(0)); });
 }
 
-BENCHMARK(OurParallelFor)->Arg(1)->Arg(10)->Arg(100)->UseRealTime();
-BENCHMARK(StandardParallelForEach)->Arg(1)->Arg(10)->Arg(100)->UseRealTime();
+BENCHMARK(OurParallelFor)->Arg(1)->Arg(10)->Arg(100)->UseRealTime()->MeasureProcessCPUTime();
+BENCHMARK(StandardParallelForEach)->Arg(1)->Arg(10)->Arg(100)->UseRealTime()->MeasureProcessCPUTime();
 
 }  // namespace

@@ -14,8 +14,8 @@ using platform::monotonicSeconds;
 namespace {
 
 void runBody(const ParallelFor::Job& job, int32_t index) {
+    BaseAutoreleaseInstance pool;
     try {
-        BaseAutoreleaseInstance pool;
         job(index);
     } catch (const BaseThread::ThreadCancelException&) {
         throw;
