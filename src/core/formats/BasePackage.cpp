@@ -23,6 +23,8 @@ BasePackage::BasePackage(BaseString* path, bool ignoreStoredIndexSize, bool veri
     if (!isUsable) close();
 }
 
+BasePackage::~BasePackage() { close(); }
+
 bool BasePackage::close() {
     indexDatabase_ = nullptr;
     binaryIndex_ = nullptr;

@@ -19,7 +19,7 @@ public:
     /// in the file; `verifyPayload` reads all entries once.
     BasePackage(BaseString* path, bool ignoreStoredIndexSize, bool verifyPayload, IndexKind indexKind,
                 bool inMemoryIndex);
-    ~BasePackage() override { close(); }
+    ~BasePackage() override;
 
     BaseDictionary* metadata() { return metadata_; }
     /// Null for an entry that the index doesn't know, or whose bytes can't all be read.

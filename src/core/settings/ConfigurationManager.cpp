@@ -9,6 +9,7 @@
 #include "core/settings/WindowsRegistry.h"
 #include "core/settings/defaultSettings.h"
 #include "core/values/BaseNumber.h"
+#include "platform/data_root.h"
 #include "platform/process.h"
 
 namespace {
@@ -31,6 +32,12 @@ KeyPath split(BaseString* keyPath) {
     return {group.find('.') == std::string_view::npos ? str(group) : "default"_S, key};
 }
 
+/// Below the private folder or, before anybody has named a root for that, where the user's data are by default.
+BaseString* defaultFolder() {
+    BaseString* folder = StoragePaths::privateDirectory();
+    return formatted("%S%P", folder->isEmpty() ? str(platform::dataRoot()) : folder, "config");
+}
+
 LockedObjectSlot<BaseString> sharedFolder;  ///< for the factory of the shared instance
 
 SharedInstanceHolder& sharedHolder() {
@@ -51,11 +58,9 @@ ConfigurationManager* ConfigurationManager::existingInstance() {
 }
 
 ConfigurationManager::ConfigurationManager(BaseString* folder)
-    : BaseThread(false), folder_(folder ? folder : formatted("%S%P", StoragePaths::privateDirectory(), "config")) {
+    : BaseThread(false), folder_(folder ? folder : defaultFolder()) {
     BaseAutoreleaseInstance pool;
-    BaseFile::createDirectoryAtPath(folder_, false);
-    for (const char* level : levelNames)
-        BaseFile::createDirectoryAtPath(formatted("%S%P", folder_.get(), level), false);
+    for (const char* level : levelNames) BaseFile::createDirectoryAtPath(formatted("%S%P", folder_.get(), level), true);
     if (!getBoolValue("useConfigMgr"_S)) importPreviousSettings();
     startThread();
 }
