@@ -67,16 +67,16 @@ void WorldMagneticModel::read(std::string_view text) {
 }
 
 WorldMagneticModel::Field WorldMagneticModel::fieldAt(const BaseGeoPoint& position, float year) const {
-    const float latitude = static_cast<float>(position.latitude * degreesToRadians);
+    const double latitude = position.latitude * degreesToRadians;
     const float longitude = static_cast<float>(position.longitude * degreesToRadians);
-    const float sine = std::sin(latitude), cosine = std::cos(latitude);
+    const float sine = static_cast<float>(std::sin(latitude)), cosine = static_cast<float>(std::cos(latitude));
     const float sine2 = sine * sine, cosine2 = cosine * cosine;
 
     // The harmonics count from the Earth's centre: radius r and polar distance θ. There the vertical is tilted.
     const float d2 = a2 * cosine2 + b2 * sine2;
     const float r = std::sqrt((a2 * a2 * cosine2 + b2 * b2 * sine2) / d2);
-    const float cosineOfTheta = sine / std::sqrt(cosine2 * (a2 / b2) * (a2 / b2) + sine2);
-    const float sineOfTheta = std::sqrt(1 - cosineOfTheta * cosineOfTheta);
+    const float stretched = cosine * (a2 / b2), length = std::hypot(stretched, sine);
+    const float cosineOfTheta = sine / length, sineOfTheta = stretched / length;
     const float cosineOfTilt = std::sqrt(d2) / r, sineOfTilt = (a2 - b2) * cosine * sine / (r * std::sqrt(d2));
 
     float sines[highestDegree + 1], cosines[highestDegree + 1];  // of the multiples of the longitude

@@ -28,6 +28,7 @@ enum class CoordinatesFormat : uint8_t {
     OrbelkGrid = 19,
     TarsivexGrid = 20,
     CubicGrid = 21,
+    NoFormat = 22,  ///< applies nowhere
 };
 
 /// What describes the formats, by the values of `CoordinatesFormat`. Shared: nobody may change it.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/text/Format.h"
+#include "core/text/characters.h"
 #include "geography/coordinates/TextScanner.h"
 #include "geography/coordinates/UniversalGridNotation.h"
 #include "geography/coordinates/UniversalGrids.h"
@@ -13,8 +14,6 @@ constexpr std::string_view letters = "ABCDEFGHJKLMNPQRSTUVWXYZ";
 constexpr std::string_view polarColumns = "ABCFGHJKLPQRSTUXYZ";
 constexpr int32_t squareSize = 100000;  // metres
 constexpr int32_t columnsInZone = 8, rowsBeforeRepeat = 20;
-
-constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 /// Where the letters of a polar quarter begin.
 GridPoint polarOrigin(char quarter) {
@@ -102,13 +101,13 @@ BaseString* formatMGRS(const BaseGeoPoint& point, int32_t digits) {
 
 PositionReading parseMGRS(std::string_view text) {
     std::string reference(text);
-    std::erase(reference, ' ');
+    std::erase_if(reference, characters::isBlank);
     TextScanner scanner(reference);
-    const bool hasZone = !reference.empty() && isDigit(reference.front());
+    const bool hasZone = !reference.empty() && characters::isDigit(reference.front());
     const int64_t zone = hasZone ? *scanner.integer() : 0;
     const char first = scanner.character(), second = scanner.character(), third = scanner.character();
     const std::string_view digits = scanner.rest();
-    if (!third || !std::ranges::all_of(digits, isDigit))
+    if (!third || !std::ranges::all_of(digits, characters::isDigit))
         return ReadingFault{1, "valid form has 1-2 digits followed by 3 letters and an even number of digits"_S};
     if (digits.size() % 2 != 0)
         return ReadingFault{1, formatted("the number of trailing digits (%d) is odd", digits.size())};

@@ -4,6 +4,7 @@
 #include <regex>
 #include <vector>
 
+#include "core/text/characters.h"
 #include "geography/coordinates/MilitaryGrid.h"
 #include "geography/coordinates/NationalGridNotation.h"
 #include "geography/coordinates/TextScanner.h"
@@ -250,12 +251,11 @@ std::optional<BaseGeoPoint> matchNationalGrids(std::string_view text, Coordinate
 
 /// In upper case, each run of blanks as a single one.
 std::string tidied(std::string_view text) {
-    constexpr std::string_view blanks = " \t\n\v\f\r";
     std::string result;
     for (const char c : text) {
-        const bool isBlank = blanks.find(c) != std::string_view::npos;
+        const bool isBlank = characters::isBlank(c);
         if (isBlank && !result.empty() && result.back() == ' ') continue;
-        result += isBlank ? ' ' : c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+        result += isBlank ? ' ' : characters::upper(c);
     }
     return result;
 }
