@@ -6,7 +6,7 @@
 
 namespace {
 
-std::source_location throwOne() {
+[[gnu::noinline]] std::source_location throwOne() {
     const auto here = std::source_location::current();
     throwException<IOException>(Dict("error"_S, "no space"_S, "path"_S, "a/b"_S), here);
 }

@@ -33,7 +33,7 @@ TEST(Format, PrintsNumbersAsPrintfDoes) {
 
 TEST(Format, PrintsAnyArgumentAsText) {
     EXPECT_EQ(text("%s %s %S %s %s", true, 'c', 1.5, u"é", std::string("str")), "true c 1.5 é str");
-    EXPECT_EQ(text("%S %S %S", "a"_S, Retained<BaseString>("b"_S), static_cast<BaseObject*>(Dict("k"_S, 1))),
+    EXPECT_EQ(text("%S %S %S", "a"_S, Retained<BaseString>(str("b")), static_cast<BaseObject*>(Dict("k"_S, 1))),
               "a b {\"k\":1}");
     EXPECT_EQ(text("%s %S", static_cast<const char*>(nullptr), static_cast<BaseString*>(nullptr)), "(null) (null)");
     EXPECT_EQ(text("%5s|%-5s|%.2s", "ab", "ab", "abc"), "   ab|ab   |ab");
