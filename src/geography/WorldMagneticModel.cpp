@@ -2,33 +2,14 @@
 #include "geography/WorldMagneticModel.h"
 
 #include <algorithm>
-#include <charconv>
-#include <optional>
+
+#include "core/text/TextScanner.h"
 
 namespace {
 
 constexpr float referenceRadius = 6371.2f;   // kilometres
 constexpr float a2 = 6378.137f * 6378.137f;  // of the WGS 84 ellipsoid
 constexpr float b2 = 6356.7523142f * 6356.7523142f;
-
-/// The numbers of a line, one after another.
-class NumberReader {
-public:
-    explicit NumberReader(std::string_view line) : rest(line) {}
-
-    template <class T>
-    std::optional<T> next() {
-        rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
-        T number;
-        const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), number);
-        if (error != std::errc()) return std::nullopt;
-        rest.remove_prefix(static_cast<std::size_t>(end - rest.data()));
-        return number;
-    }
-
-private:
-    std::string_view rest;
-};
 
 /// Takes the first line off a text.
 std::string_view takeLine(std::string_view& text) {
@@ -49,20 +30,16 @@ float schmidtFactor(int degree, int order) {
 }  // namespace
 
 void WorldMagneticModel::read(std::string_view text) {
-    epoch = NumberReader(takeLine(text)).next<float>().value_or(0);
+    epoch = static_cast<float>(TextScanner(takeLine(text)).number().value_or(0));
     while (!text.empty()) {
         const std::string_view line = takeLine(text);
         if (line.starts_with("9999")) return;
-        NumberReader numbers(line);
-        const auto n = numbers.next<int>(), m = numbers.next<int>();
-        float values[4] = {};
-        for (float& value : values) value = numbers.next<float>().value_or(0);
-        if (!n || !m || *m < 0 || *m > *n || *n > highestDegree) continue;
-        const float factor = schmidtFactor(*n, *m);
-        g[*n][*m] = values[0] * factor;
-        h[*n][*m] = values[1] * factor;
-        yearlyG[*n][*m] = values[2] * factor;
-        yearlyH[*n][*m] = values[3] * factor;
+        TextScanner numbers(line);
+        const int64_t n = numbers.integer().value_or(-1), m = numbers.integer().value_or(-1);
+        if (m < 0 || m > n || n > highestDegree) continue;
+        const float factor = schmidtFactor(static_cast<int>(n), static_cast<int>(m));
+        for (Table* table : {&g, &h, &yearlyG, &yearlyH})
+            (*table)[n][m] = static_cast<float>(numbers.number().value_or(0)) * factor;
     }
 }
 

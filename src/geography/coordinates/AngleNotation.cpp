@@ -1,7 +1,7 @@
 #include "geography/coordinates/AngleNotation.h"
 
 #include "core/text/Format.h"
-#include "geography/coordinates/TextScanner.h"
+#include "core/text/TextScanner.h"
 
 namespace {
 

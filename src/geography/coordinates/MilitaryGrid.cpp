@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/text/Format.h"
+#include "core/text/TextScanner.h"
 #include "core/text/characters.h"
-#include "geography/coordinates/TextScanner.h"
 #include "geography/coordinates/UniversalGridNotation.h"
 #include "geography/coordinates/UniversalGrids.h"
 

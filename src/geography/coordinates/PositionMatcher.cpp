@@ -4,10 +4,10 @@
 #include <regex>
 #include <vector>
 
+#include "core/text/TextScanner.h"
 #include "core/text/characters.h"
 #include "geography/coordinates/MilitaryGrid.h"
 #include "geography/coordinates/NationalGridNotation.h"
-#include "geography/coordinates/TextScanner.h"
 #include "geography/coordinates/UniversalGridNotation.h"
 
 namespace {

@@ -1,10 +1,10 @@
 #include "geography/coordinates/TileGridNotation.h"
 
 #include "core/text/Format.h"
+#include "core/text/TextScanner.h"
 #include "geography/TileCubic.h"
 #include "geography/TileOrbelk.h"
 #include "geography/TileTarsivex.h"
-#include "geography/coordinates/TextScanner.h"
 
 namespace {
 
