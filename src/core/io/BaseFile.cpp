@@ -11,6 +11,7 @@
 #include "core/text/paths.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "core/values/BaseNumber.h"
 
 namespace {
 
@@ -76,17 +77,14 @@ bool BaseFile::isDotOrDotDot() const {
 BaseDate* BaseFile::modificationDate() const { return make<BaseDate>(static_cast<double>(status_.modified)); }
 
 BaseDictionary* BaseFile::attributes() {
-    const auto date = [](int64_t seconds) { return make<BaseDate>(static_cast<double>(seconds)); };
-    auto* result = Dict("fa_name"_S, getName(),  //
-                        "fa_type"_S,
-                        isRegularFile() ? "ft_reg"
-                        : isDirectory() ? "ft_dir"
-                                        : "ft_spc",            //
-                        "fa_size"_S, getLength(),              //
-                        "fa_cdate"_S, date(status_.created),   //
-                        "fa_mdate"_S, date(status_.modified),  //
-                        "fa_adate"_S, date(status_.accessed),  //
-                        "fa_ctx"_S, context);
+    const char* type = isRegularFile() ? "ft_reg" : isDirectory() ? "ft_dir" : "ft_spc";
+    auto* result = Dict("fa_name"_S, getName(), "fa_type"_S, type, "fa_size"_S, getLength(), "fa_ctx"_S, context);
+    const auto setDate = [&](BaseString* key, int64_t seconds) {
+        result->setObjectForKey(make<BaseDate>(static_cast<double>(seconds)), key);
+    };
+    setDate("fa_cdate"_S, status_.created);
+    setDate("fa_mdate"_S, status_.modified);
+    setDate("fa_adate"_S, status_.accessed);
     if (isRegularFile() && resumeOffset > 0) result->setObjectForKey(resumeOffset, "fa_to"_S);
     if (isRegularFile() && isResumable_) result->setObjectForKey(true, "fa_res"_S);
     return result;
@@ -96,7 +94,11 @@ void BaseFile::setFileDatesFromAttributes(BaseDictionary* attributes) {
     auto* accessed = orEmpty(attributes)->objectForKey<BaseDate>("fa_adate"_S);
     auto* modified = orEmpty(attributes)->objectForKey<BaseDate>("fa_mdate"_S);
     if (!accessed || !modified) return logInfo("Unable to change file times, at least one date is missing");
-    const auto wholeSeconds = [](BaseDate* date) { return static_cast<int64_t>(std::floor(date->seconds())); };
+    const auto wholeSeconds = [](BaseDate* date) {
+        // Dates from outside may lie beyond what a file system knows.
+        const double seconds = std::clamp(date->seconds(), -11644473600.0, 64092211200.0);
+        return BaseNumberValue::fromDouble(std::floor(seconds)).longLongValue();
+    };
     if (!platform::setFileTimes(path_, wholeSeconds(accessed), wholeSeconds(modified)))
         logWarning("Unable to change file times of '%S'", getPath());
 }
