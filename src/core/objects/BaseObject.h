@@ -145,11 +145,14 @@ private:
     void releaseSharedReference();
     /// Takes one reference away and returns the word that is left.
     int32_t dropReference() { return references_.fetch_sub(1, std::memory_order_acq_rel) - 1; }
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wfree-nonheap-object"  // the compiler doesn't see that constants never come here
     void destroy() {
         references_.store(dying, std::memory_order_relaxed);
         this->~BaseObject();
         std::free(static_cast<void*>(this));
     }
+#pragma GCC diagnostic pop
     void releaseSideDictionary();
 
     // Mutable, so that the constants among the objects lie in writable memory.
