@@ -6,7 +6,8 @@
 
 ChildProcess::ChildProcess(const std::string& testFilter, const std::string& variable, const std::string& value) {
     std::string command = "\"" + platform::executablePath() + "\" --gtest_filter=" + testFilter;
-    STARTUPINFOA startup = {.cb = sizeof startup};
+    STARTUPINFOA startup{};
+    startup.cb = sizeof startup;
     PROCESS_INFORMATION started;
     // This process has read its share of the tests already.
     for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) SetEnvironmentVariableA(share, nullptr);
