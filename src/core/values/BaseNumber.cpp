@@ -1,6 +1,7 @@
 #include "core/values/BaseNumber.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 
 #include "core/objects/Description.h"
@@ -59,11 +60,12 @@ BaseNumber* BaseNumber::numberWithValue(const BaseNumberValue& value) {
 
 namespace {
 
-/// A float is rounded with the precision that it has.
+/// A float is rounded with the precision that it has. Powers of ten are exact, those of a tenth are not.
 template <class T>
 T roundedToDecimals(T value, int decimals) {
-    const T factor = std::pow(T{10}, static_cast<T>(decimals));
-    return std::floor(value * factor + T{0.5}) / factor;
+    T power = 1;
+    for (int i = std::abs(decimals); i > 0; --i) power *= 10;
+    return decimals < 0 ? std::floor(value / power + T{0.5}) * power : std::floor(value * power + T{0.5}) / power;
 }
 
 /// To tens for 1, to hundreds for 2 and so on. At the ends of the range to the nearest that fits.
