@@ -20,7 +20,8 @@ class TestTerrain final : public Object<"TestTerrain", ElevationSampler> {
 public:
     using Height = std::function<double(const BaseGeoPoint&)>;
 
-    explicit TestTerrain(Height height) : height(std::move(height)) {}
+    explicit TestTerrain(Height height) : height(std::move(height)) { inUse++; }
+    ~TestTerrain() override { inUse--; }
 
     double elevationAtPoint(const BaseGeoPoint& point) override {
         lookups++;
@@ -29,6 +30,7 @@ public:
     std::pair<double, double> elevationRangeInPolygon(BasePolygonT<BaseGeoPoint>*) override { return {0, 0}; }
     BaseString* configurationId(BaseString*) override { return configuration; }
 
+    static inline std::atomic<int> inUse = 0;
     const Height height;
     std::atomic<int> lookups = 0;
     Retained<BaseString> configuration = "first"_S;
@@ -42,6 +44,7 @@ protected:
         StoragePaths::setPathForKey(str(folder.path()), "sp_path_key_cache"_S);
         ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>());
     }
+    ~ElevationVectors() override { ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>()); }
 
     TestTerrain* useTerrain(TestTerrain::Height height) {
         auto* terrain = make<TestTerrain>(std::move(height));
@@ -49,7 +52,13 @@ protected:
         return terrain;
     }
 
-    const TemporaryFolder folder;
+    /// Samplers write to the cache until they are gone.
+    struct Folder : TemporaryFolder {
+        ~Folder() {
+            while (TestTerrain::inUse > 0) std::this_thread::yield();
+        }
+    };
+    const Folder folder;
     BaseAutoreleaseInstance pool;
 };
 
