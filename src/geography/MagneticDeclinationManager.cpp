@@ -22,7 +22,7 @@ double MagneticDeclinationManager::declinationAt(const BaseGeoPoint& position, B
 
     const double seconds = date ? date->seconds() : BaseDate::currentTime();
     const double year = std::floor(seconds / 86400) / 365.2425 + 1970;
-    const auto field = model_.fieldAt(position, static_cast<float>(year));
+    const auto field = model_.synthesizeField(position, static_cast<float>(year));
     constexpr float weakest = 100;  // nanotesla: below, the direction means nothing
     return field.horizontalIntensity < weakest ? none : field.declination;
 }

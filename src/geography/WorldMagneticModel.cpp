@@ -43,7 +43,7 @@ void WorldMagneticModel::read(std::string_view text) {
     }
 }
 
-WorldMagneticModel::Field WorldMagneticModel::fieldAt(const BaseGeoPoint& position, float year) const {
+WorldMagneticModel::Field WorldMagneticModel::synthesizeField(const BaseGeoPoint& position, float year) const {
     const double latitude = position.latitude * degreesToRadians;
     const float longitude = static_cast<float>(position.longitude * degreesToRadians);
     const float sine = static_cast<float>(std::sin(latitude)), cosine = static_cast<float>(std::cos(latitude));

@@ -22,7 +22,7 @@ public:
     void read(std::string_view text);
 
     /// At sea level, in a year such as 2022.5. Undefined at the poles.
-    Field fieldAt(const BaseGeoPoint& position, float year) const;
+    Field synthesizeField(const BaseGeoPoint& position, float year) const;
 
 private:
     using Table = float[highestDegree + 1][highestDegree + 1];  ///< by degree n, then order m

@@ -26,7 +26,7 @@ TEST(WorldMagneticModel, MeetsThePublishedTestValues) {
         {2022.5f, {120, 0}, -0.06f, 39684.7f}, {2022.5f, {240, -80}, 69.13f, 16885.0f},
     };
     for (const auto& c : cases) {
-        const auto field = model.fieldAt(c.position, c.year);
+        const auto field = model.synthesizeField(c.position, c.year);
         EXPECT_NEAR(field.declination, c.declination, 0.0055) << c.position.latitude << " in " << c.year;
         EXPECT_NEAR(field.horizontalIntensity, c.horizontalIntensity, 0.1) << c.position.latitude << " in " << c.year;
     }
@@ -39,6 +39,6 @@ TEST(WorldMagneticModel, PassesOverLinesThatAreNoCoefficients) {
     disturbed.read(std::string(dipole) +
                    "13 1 9000 9000 0 0\n1 2 9000 9000 0 0\n2 -1 9 9 9 9\nnothing\n\n9999999\n1 0 5 5 5 5\n");
     const BaseGeoPoint position{6, 46};
-    EXPECT_EQ(disturbed.fieldAt(position, 2021).declination, plain.fieldAt(position, 2021).declination);
-    EXPECT_EQ(WorldMagneticModel().fieldAt(position, 2021).horizontalIntensity, 0);
+    EXPECT_EQ(disturbed.synthesizeField(position, 2021).declination, plain.synthesizeField(position, 2021).declination);
+    EXPECT_EQ(WorldMagneticModel().synthesizeField(position, 2021).horizontalIntensity, 0);
 }

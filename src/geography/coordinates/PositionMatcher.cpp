@@ -106,7 +106,7 @@ std::optional<int> hemisphere(std::string_view before, std::string_view behind) 
     return letter == "N" || letter == "E" ? 1 : -1;
 }
 
-std::optional<double> parseAngle(std::string_view text, double bound) {
+std::optional<double> parseAngleText(std::string_view text, double bound) {
     if (const Captures c = notations().decimalDegrees.match(text); !c.empty()) {
         const double degrees = numberOf(c[0]);
         if (isWithin(degrees, -bound, bound)) return degrees;
@@ -126,7 +126,7 @@ std::optional<double> parseAngle(std::string_view text, double bound) {
 std::optional<BaseGeoPoint> readAngles(std::optional<int> northSouth, std::string_view latitudeText,
                                        std::optional<int> eastWest, std::string_view longitudeText) {
     if (!northSouth || !eastWest || (*northSouth == 0) != (*eastWest == 0)) return std::nullopt;
-    const auto latitude = parseAngle(latitudeText, 90), longitude = parseAngle(longitudeText, 180);
+    const auto latitude = parseAngleText(latitudeText, 90), longitude = parseAngleText(longitudeText, 180);
     if (!latitude || !longitude) return std::nullopt;
     const bool hasLetters = *northSouth != 0;
     return hasLetters ? BaseGeoPoint{*longitude * *eastWest, *latitude * *northSouth}
@@ -180,8 +180,8 @@ PositionReading readEither(const PositionReading& older, CoordinatesFormat older
     return older.succeeded() && isInFormatArea(older.position, olderFormat) ? older : newer;
 }
 
-std::optional<PositionReading> readNationalGrid(CoordinatesFormat format, std::string_view letters,
-                                                const GridPoint& place) {
+std::optional<PositionReading> parseGridWithLetters(CoordinatesFormat format, std::string_view letters,
+                                                    const GridPoint& place) {
     const bool irish = format == CoordinatesFormat::IrishGrid || format == CoordinatesFormat::IrishGridZone;
     const bool british = format == CoordinatesFormat::UKGrid || format == CoordinatesFormat::UKGridZone;
     if (letters.size() == 1) {
@@ -241,9 +241,9 @@ std::optional<BaseGeoPoint> matchNationalGrids(std::string_view text, Coordinate
         if (!lettersBefore.empty() && !lettersBehind.empty()) continue;
         if (!isWithin(easting, form.lowest, highest) || !isWithin(northing, form.lowest, highest)) continue;
 
-        const auto reading = readNationalGrid(form.namesCountry ? formatOfCountry(captures.front()) : currentFormat,
-                                              lettersBefore.empty() ? lettersBehind : lettersBefore,
-                                              {easting * form.metresPerUnit, northing * form.metresPerUnit});
+        const auto reading = parseGridWithLetters(form.namesCountry ? formatOfCountry(captures.front()) : currentFormat,
+                                                  lettersBefore.empty() ? lettersBehind : lettersBefore,
+                                                  {easting * form.metresPerUnit, northing * form.metresPerUnit});
         if (reading && reading->succeeded()) return reading->position;
     }
     return std::nullopt;
