@@ -2,7 +2,7 @@
 
 #include <sqlite3.h>
 
-#include "core/logging/BaseException.h"
+#include "core/sql/SQLWrapper.h"
 #include "core/text/Format.h"
 
 double SQLCallbackContext::doubleArgument(uint32_t index) const {
@@ -18,3 +18,33 @@ void SQLCallbackContext::setResult(const BaseNumberValue& value) {
 }
 
 void SQLCallbackContext::error(BaseString* message) { throwException<SQLException>(Dict("message"_S, message)); }
+
+void SQLWrapper::callFunction(sqlite3_context* context, int argumentCount, sqlite3_value** arguments) {
+    BaseAutoreleaseInstance pool;
+    const auto fail = [&](std::string_view message) {
+        sqlite3_result_error(context, message.data(), static_cast<int>(message.size()));
+    };
+    try {
+        SQLCallbackContext call(context, argumentCount, arguments);
+        (*static_cast<SQLCallback*>(sqlite3_user_data(context)))(call);
+    } catch (const BaseException& exception) {
+        logException(exception);
+        fail(exception.info->stringForKey("message"_S, exception.getDescription())->view());
+    } catch (...) {
+        fail("An unknown exception was thrown");
+    }
+}
+
+bool SQLWrapper::registerLambda(SQLCallback callback, BaseString* name, int argumentCount, BaseObject* owner) {
+    std::lock_guard lock(mutex_);
+    // SQLite deletes the function in every case, also when it refuses the name.
+    const auto deleteFunction = [](void* function) { delete static_cast<SQLCallback*>(function); };
+    const int result = sqlite3_create_function_v2(
+        connection_, name->utf8(), argumentCount, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+        new SQLCallback(std::move(callback)), callFunction, nullptr, nullptr, deleteFunction);
+    if (result == SQLITE_OK)
+        functionOwners_->setObjectForKey(owner, name);
+    else if (mode_ & SQLMode::ThrowErrors)
+        throwException<SQLException>("cannot register SQL function"_S);
+    return result == SQLITE_OK;
+}

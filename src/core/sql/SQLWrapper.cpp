@@ -54,21 +54,26 @@ SQLWrapper* SQLWrapper::openWithCreationQuery(BaseString* path, uint8_t mode, Ba
 
 SQLWrapper* SQLWrapper::open(BaseString* path, uint8_t mode, const Step& creation, const Step& check) {
     BaseAutoreleaseInstance pool;
-    if (!path || path->isEmpty() || path->view() == inMemory) {
-        auto* database = new (AUTORELEASE) SQLWrapper(str(inMemory), mode);
-        const bool isFine =
-            database->openDB() && (!creation || database->passes(creation)) && (!check || database->passes(check));
-        return isFine ? pool.keep(database) : nullptr;
-    }
+    const bool isFile = path && !path->isEmpty() && path->view() != inMemory;
+    return pool.keep(isFile ? openFile(path, mode, creation, check) : openInMemory(mode, creation, check));
+}
 
+SQLWrapper* SQLWrapper::openInMemory(uint8_t mode, const Step& creation, const Step& check) {
+    auto* database = new (AUTORELEASE) SQLWrapper(str(inMemory), mode);
+    const bool isFine =
+        database->openDB() && (!creation || database->passes(creation)) && (!check || database->passes(check));
+    return isFine ? database : nullptr;
+}
+
+SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check) {
     const bool isReadOnly = mode & SQLMode::ReadOnly;
     BaseFile* file = BaseFile::fileAtPath(path, isReadOnly ? BaseFile::MustExist : BaseFile::CreateIfMissing);
     if (!file) return nullptr;
     DatabaseReference* reference = DatabaseReference::forFile(path);
     std::lock_guard lock(reference->mutex);
     SQLWrapper* living = reference->target.get();
-    if (living && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly)))
-        return !check || living->passes(check) ? pool.keep(living) : nullptr;
+    const bool isShared = living && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly));
+    if (isShared) return !check || living->passes(check) ? living : nullptr;
 
     auto* database = new (AUTORELEASE) SQLWrapper(path, mode);
     const Step& isUsable = check ? check : hasTables;
@@ -78,9 +83,8 @@ SQLWrapper* SQLWrapper::open(BaseString* path, uint8_t mode, const Step& creatio
         database->close();
         isFine = file->setLength(0) && database->openDB() && database->passes(creation) && database->passes(isUsable);
     }
-    if (!isFine) return nullptr;
-    reference->target = database;
-    return pool.keep(database);
+    if (isFine) reference->target = database;
+    return isFine ? database : nullptr;
 }
 
 bool SQLWrapper::openDB() {
@@ -252,38 +256,6 @@ SQLWrapper::ColumnUnitKinds SQLWrapper::readUnitKinds(const char* table) {
             kinds[name->utf8()] = unitForName(type->view().substr(prefix.size())).kind;
     }
     return kinds;
-}
-
-// Functions for queries
-
-void SQLWrapper::callFunction(sqlite3_context* context, int argumentCount, sqlite3_value** arguments) {
-    BaseAutoreleaseInstance pool;
-    const auto fail = [&](std::string_view message) {
-        sqlite3_result_error(context, message.data(), static_cast<int>(message.size()));
-    };
-    try {
-        SQLCallbackContext call(context, argumentCount, arguments);
-        (*static_cast<SQLCallback*>(sqlite3_user_data(context)))(call);
-    } catch (const BaseException& exception) {
-        logException(exception);
-        fail(exception.info->stringForKey("message"_S, exception.getDescription())->view());
-    } catch (...) {
-        fail("An unknown exception was thrown");
-    }
-}
-
-bool SQLWrapper::registerLambda(SQLCallback callback, BaseString* name, int argumentCount, BaseObject* owner) {
-    std::lock_guard lock(mutex_);
-    // SQLite deletes the function in every case, also when it refuses the name.
-    const auto deleteFunction = [](void* function) { delete static_cast<SQLCallback*>(function); };
-    const int result = sqlite3_create_function_v2(
-        connection_, name->utf8(), argumentCount, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
-        new SQLCallback(std::move(callback)), callFunction, nullptr, nullptr, deleteFunction);
-    if (result == SQLITE_OK)
-        functionOwners_->setObjectForKey(owner, name);
-    else if (mode_ & SQLMode::ThrowErrors)
-        throwException<SQLException>("cannot register SQL function"_S);
-    return result == SQLITE_OK;
 }
 
 // Errors

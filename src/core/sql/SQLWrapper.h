@@ -78,6 +78,8 @@ private:
 
     SQLWrapper(BaseString* path, uint8_t mode);
 
+    static SQLWrapper* openInMemory(uint8_t mode, const Step& creation, const Step& check);
+    static SQLWrapper* openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check);
     bool openDB();
     int openReadOnly(const char* path);
     bool passes(const Step& step);
