@@ -29,7 +29,11 @@ HKEY rootKey(SettingsRoot root) {
     return nullptr;
 }
 
-bool opensTransaction(void* transaction) { return transaction && transaction != INVALID_HANDLE_VALUE; }
+/// Systems without transactions may still hand something out, which is no handle and ends the program that uses it.
+bool opensTransaction(void* transaction) {
+    DWORD flags = 0;
+    return transaction && transaction != INVALID_HANDLE_VALUE && GetHandleInformation(transaction, &flags);
+}
 
 }  // namespace
 
