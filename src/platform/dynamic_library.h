@@ -26,4 +26,7 @@ private:
     void* handle = nullptr;
 };
 
+/// The library that finds services on the local network, as this system names it.
+extern const char* const serviceDiscoveryLibrary;
+
 }  // namespace platform

@@ -6,6 +6,8 @@
 
 namespace platform {
 
+const char* const serviceDiscoveryLibrary = "libdns_sd.so.1";
+
 DynamicLibrary::DynamicLibrary(const char* name) {
     if (!std::strchr(name, '/')) handle = dlopen(name, RTLD_NOW | RTLD_LOCAL);
 }

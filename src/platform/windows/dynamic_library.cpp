@@ -8,6 +8,8 @@
 
 namespace platform {
 
+const char* const serviceDiscoveryLibrary = "dnssd.dll";
+
 DynamicLibrary::DynamicLibrary(const char* name) {
     if (!std::strpbrk(name, "/\\:"))
         handle = LoadLibraryExW(widened(name).c_str(), nullptr,

@@ -1,0 +1,23 @@
+#include "communication/MDnsWrapper.h"
+
+#include "core/logging/log.h"
+
+MDnsWrapper* MDnsWrapper::sharedMDNSWrapper() {
+    static MDnsWrapper* const shared = [] {
+        auto wrapper = makeRetained<MDnsWrapper>();
+        return wrapper->InitMDnsLibrary() ? wrapper.detach() : nullptr;
+    }();
+    return shared;
+}
+
+bool MDnsWrapper::InitMDnsLibrary() {
+    static const platform::DynamicLibrary library(platform::serviceDiscoveryLibrary);
+    logDebug("hMdnsLib %d = LoadLibrary('%s')", library.isLoaded(), platform::serviceDiscoveryLibrary);
+    const auto bind = [](auto& function, const char* name) {
+        function = library.function<std::remove_pointer_t<std::decay_t<decltype(function)>>>(name);
+        return function != nullptr;
+    };
+    return bind(DNSServiceBrowse, "DNSServiceBrowse") && bind(DNSServiceResolve, "DNSServiceResolve") &&
+           bind(DNSServiceProcessResult, "DNSServiceProcessResult") &&
+           bind(DNSServiceRefSockFD, "DNSServiceRefSockFD") && bind(DNSServiceRefDeallocate, "DNSServiceRefDeallocate");
+}
