@@ -32,5 +32,7 @@ BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback) {
 }
 
 BaseImmutableObject* boxedBool(bool value) { return BaseNumber::numberWithBool(value); }
-BaseImmutableObject* boxedInteger(int64_t value) { return BaseNumber::numberWithInteger(value); }
+BaseImmutableObject* boxedInteger(int64_t value, uint8_t enumeration) {
+    return BaseNumber::numberWithInteger(value, enumeration);
+}
 BaseImmutableObject* boxedDouble(double value) { return BaseNumber::numberWithDouble(value); }

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/text/BaseString.h"
+#include "core/values/KnownEnumerationsTypes.h"
 
 // Lenient readings of any object, as settings and remote calls need them. Null, and what can't be read, gives the
 // fallback.
@@ -18,7 +19,8 @@ double doubleValueOfObject(BaseObject* object, double fallback = 0, uint8_t unit
 BaseString* stringValueOfObject(BaseObject* object, BaseString* fallback = nullptr);
 
 BaseImmutableObject* boxedBool(bool value);
-BaseImmutableObject* boxedInteger(int64_t value);
+/// An integer that knows the enumeration it belongs to, if any.
+BaseImmutableObject* boxedInteger(int64_t value, uint8_t enumeration = 0);
 BaseImmutableObject* boxedDouble(double value);
 
 /// Any plain value as the object that a container holds for it, which can be a key as well.
@@ -26,9 +28,12 @@ template <class V>
 auto boxed(const V& value) {
     if constexpr (std::is_same_v<V, bool>)
         return boxedBool(value);
-    else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>)
+    else if constexpr (std::is_integral_v<V>)
         return boxedInteger(static_cast<int64_t>(value));
-    else if constexpr (std::is_floating_point_v<V>)
+    else if constexpr (std::is_enum_v<V>) {
+        static const uint8_t enumeration = KnownEnumerationsTypes::typeIdForType(typeid(V));
+        return boxedInteger(static_cast<int64_t>(value), enumeration);
+    } else if constexpr (std::is_floating_point_v<V>)
         return boxedDouble(value);
     else if constexpr (std::is_convertible_v<const V&, BaseObject*>)
         return static_cast<BaseObject*>(value);

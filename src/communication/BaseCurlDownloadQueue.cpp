@@ -1,0 +1,216 @@
+#include "communication/BaseCurlDownloadQueue.h"
+
+#include "communication/BaseConnectivityManager.h"
+#include "communication/withoutSecrets.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/remote/RemoteClass.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "core/values/BaseBuffer.h"
+
+namespace {
+
+using Queue = BaseCurlDownloadQueue;
+
+const RemoteClass<Queue> remote{
+    {"static BaseCurlDownloadQueue* sharedDownloadQueue()", [] { return Queue::sharedDownloadQueue(); },
+     describe::ByReference},
+    {"void setPaused(bool flag)", &Queue::setPaused},
+    {"int count()", &Queue::count},
+    {"void BaseCurlDownloadQueue::removeAllItems()", &Queue::removeAllItems},
+    {"RequestedItem* queueItemAtPosition(int pos)", &Queue::queueItemAtPosition, describe::ByReference},
+    {"void stop(int queuePos, bool deleteFile)", &Queue::stop},
+    {"void removeItemAtIndex(U32 anIndex)", &Queue::removeItemAtIndex},
+    {"void moveItem(U32 from, U32 to)", &Queue::moveItem},
+    {"BaseDictionary* getDownloadInformation(int pos)", &Queue::getDownloadInformation},
+};
+
+}  // namespace
+
+Queue* Queue::sharedDownloadQueue(BaseString* documentPath) {
+    static Queue* const shared = [documentPath] {
+        auto* queue = new Queue();
+        queue->setFilePath(documentPath);
+        if (documentPath) queue->load();
+        return queue;
+    }();
+    return shared;
+}
+
+BaseCurlDownloadQueue::BaseCurlDownloadQueue() {
+    request_->setDelegate(this);
+    NotificationCenter::subscribe(this, "QUEUE_DOWNLOAD_NEXT"_S, [this](NotificationMessage&) { downloadNext(); });
+    NotificationCenter::subscribe(this, "base_connectivity_state_changed"_S, &Queue::connectivityChanged);
+}
+
+// What is in the queue
+
+RequestedItem* Queue::itemForEntry(BaseDictionary* entry) {
+    BaseString* path = StoragePaths::temporaryDirectory()->stringByAppendingPathComponent(
+                                                                  entry->stringForKey("localpath"_S));
+    auto* item = make<RequestedItem>(entry->stringForKey("url"_S), path, entry->stringForKey("checksum"_S),
+                                     entry->objectForKey<BaseDictionary>("information"_S));
+    item->queueEntry = entry;
+    return item;
+}
+
+void Queue::didLoad() {
+    items_->removeAllObjects();
+    for (auto* entry : ItemsOf<BaseDictionary>(order()))
+        if (!fileNames::leavesItsFolder(orEmpty(entry->stringForKey("localpath"_S))->view()))
+            items_->addObject(itemForEntry(entry));
+    downloadNext();
+}
+
+bool Queue::addDownloadRequest(BaseString* url, BaseString* localName, BaseString* checksum,
+                               BaseDictionary* information, bool defersSave, BaseString* contentType, BaseBuffer* body) {
+    if (!localName || fileNames::leavesItsFolder(localName->view())) {
+        logError("A download can't go to '%S'", localName);
+        return false;
+    }
+    auto* entry = Dict("url"_S, url, "localpath"_S, localName, "checksum"_S, checksum, "information"_S, information);
+    if (!order()->addObjectIfAbsent(entry)) {
+        logError("Item already in download queue %S", withoutSecrets(orEmpty(url)->view()));
+        return true;
+    }
+    if (!defersSave) saveOrder();
+    RequestedItem* item = itemForEntry(entry);
+    item->contentType = contentType;
+    item->body = body;
+    items_->addObject(item);
+    startItem(item);
+    return true;
+}
+
+void Queue::saveOrder() {
+    setModified(true);
+    if (filePath()) save();
+}
+
+void Queue::announceOrder() {
+    NotificationCenter::notifyOnMainThread("DOWNLOAD_STATE_DID_CHANGE"_S, Dict("QUEUE_INDEX"_S, -1), this);
+}
+
+int32_t Queue::indexOf(RequestedItem* item) { return static_cast<int32_t>(items_->indexOfObject(item)); }
+
+RequestedItem* Queue::queueItemAtPosition(int32_t position) {
+    return position < 0 ? nullptr : items_->objectAtIndex(static_cast<uint32_t>(position));
+}
+
+BaseDictionary* Queue::getDownloadInformation(int32_t position) {
+    RequestedItem* item = queueItemAtPosition(position);
+    return item ? item->getInformation() : nullptr;
+}
+
+bool Queue::removeItem(RequestedItem* item) {
+    if (!item || order()->removeObject(item->queueEntry) == 0) return false;
+    saveOrder();
+    const bool wasQueued = items_->removeObject(item) > 0;
+    announceOrder();
+    return wasQueued;
+}
+
+void Queue::removeItemAtIndex(uint32_t index) { removeItem(items_->objectAtIndex(index)); }
+
+void Queue::moveItem(uint32_t from, uint32_t to) {
+    order()->moveObject(from, to);
+    items_->moveObject(from, to);
+    saveOrder();
+    announceOrder();
+}
+
+void Queue::removeAllItems() {
+    order()->removeAllObjects();
+    items_->removeAllObjectsCalling([this](BaseObject* item) { stopItem(static_cast<RequestedItem*>(item), true); });
+    saveOrder();
+    announceOrder();
+}
+
+// Downloading
+
+void Queue::startItem(RequestedItem* item) {
+    if (!item || isPaused_ || !BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
+    request_->isIdle() ? request_->startDownload(item) : void(item->state = RequestStateWaiting);
+}
+
+void Queue::downloadNext() {
+    for (RequestedItem* item : *items_)
+        if (item->state == RequestStateIdle || item->state == RequestStateWaiting) return startItem(item);
+}
+
+void Queue::setPaused(bool isPaused) {
+    isPaused_ = isPaused;
+    if (isPaused) return request_->pauseDownload();
+    request_->resumeDownload();
+    downloadNext();
+}
+
+void Queue::stop(int32_t position, bool deletesFile) {
+    if (RequestedItem* item = queueItemAtPosition(position)) stopItem(item, deletesFile);
+}
+
+void Queue::stopItem(RequestedItem* item, bool deletesFile) {
+    if (BaseCurlHttpRequest* request = std::exchange(item->request, nullptr)) {
+        request->cancelDownload();
+    } else {
+        item->state = RequestStateCancelled;
+        requestStateChanged(item);
+    }
+    if (!deletesFile || !BaseFile::fileExistsAtPath(item->localPath) || BaseFile::deleteFile(item->localPath)) return;
+    // The transfer may hold the file open for a moment.
+    runAsync([path = item->localPath] {
+        BaseThread::sleep(1);
+        BaseFile::deleteFile(path);
+    });
+}
+
+void Queue::connectivityChanged(NotificationMessage&) {
+    for (RequestedItem* item : *items_)
+        if (BaseCurlHttpRequest* request = std::exchange(item->request, nullptr)) request->cancelDownload();
+    if (!BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
+    for (RequestedItem* item : *items_)
+        if (item->state != RequestStateFinished) item->state = RequestStateWaiting;
+    downloadNext();
+}
+
+// What the request reports
+
+void Queue::requestProgress(RequestedItem* item, int64_t bytesCompleted, int64_t bytesTotal) {
+    item->bytesCompleted = bytesCompleted;
+    item->bytesTotal = bytesTotal;
+    NotificationCenter::notify("DOWNLOAD_PROGRESS_DID_CHANGE"_S,
+                               Dict("BYTES_COMPLETED"_S, bytesCompleted, "BYTES_TOTAL"_S, bytesTotal, "QUEUE_INDEX"_S,
+                                    indexOf(item), "DOWNLOAD_ITEM_KEY"_S, item->localPath));
+}
+
+void Queue::requestStateChanged(RequestedItem* item) {
+    const int32_t index = indexOf(item);
+    auto* data = Dict("QUEUE_INDEX"_S, index, "DOWNLOAD_STATE"_S, item->state.load());
+    if (index != -1) data->setObjectForKey(item->localPath, "DOWNLOAD_ITEM_KEY"_S);
+    NotificationCenter::notifyOnMainThread("DOWNLOAD_STATE_DID_CHANGE"_S, data, this);
+}
+
+void Queue::requestFinished(RequestedItem* item, RequestError error) {
+    item->request = nullptr;
+    if (error == RequestErrorNone) {
+        BaseDictionary* information = orEmpty(item->getInformation());
+        BaseObject* group = information->objectForKey("cloudGroup"_S);
+        const bool isPackage = information->containsKey("CORVANE_PACKAGE_ITEM_KEY"_S);
+        auto* data =
+            Dict("QUEUE_INDEX"_S, indexOf(item), "DOWNLOAD_ITEM_KEY"_S, item->localPath, "cloudGroup"_S, group);
+        BaseString* name = group       ? "CLOUD_ITEM_DOWNLOADED"_S
+                           : isPackage ? "CORVANE_PACKAGE_FILE_DOWNLOADED"_S
+                                       : "DOWNLOAD_COMPLETE"_S;
+        NotificationCenter::notify(name, data);
+        if (group || isPackage) removeItem(item);
+    } else if (error == RequestErrorAborted) {
+        requestStateChanged(item);
+    } else {
+        logError("An error occured with this request, continue ?");
+        removeItem(item);
+    }
+    constexpr double pause = 0.5;  // seconds
+    NotificationCenter::notifyAfterDelay("QUEUE_DOWNLOAD_NEXT"_S, nullptr, this, pause);
+}

@@ -1,0 +1,355 @@
+#include "communication/BaseCurlHttpRequest.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+#include <mutex>
+
+#include "communication/withoutSecrets.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/remote/RemoteClass.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "core/values/BaseNumber.h"
+#include "core/values/LockedObjectSlot.h"
+#include "platform/clock.h"
+
+namespace {
+
+const RemoteClass<RequestedItem> remote{{"BaseDictionary* getInformation()", &RequestedItem::getInformation}};
+
+LockedObjectSlot<BaseString>& certificates() {
+    static auto& path = *new LockedObjectSlot<BaseString>();
+    return path;
+}
+
+struct EasyCleanup {
+    void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
+};
+struct ListCleanup {
+    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+};
+using HeaderList = std::unique_ptr<curl_slist, ListCleanup>;
+
+/// The handle of this thread, with which its transfers share their connections.
+CURL* threadHandle() {
+    static std::once_flag initialised;
+    std::call_once(initialised, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
+    thread_local const std::unique_ptr<CURL, EasyCleanup> handle(curl_easy_init());
+    return handle.get();
+}
+
+HeaderList headerList(BaseDictionary* headers) {
+    HeaderList list;
+    for (const auto& [name, value] : *headers) {
+        curl_slist* longer = curl_slist_append(list.get(), formatted("%S: %S", name, value)->utf8());
+        list.release();
+        list.reset(longer);
+    }
+    return list;
+}
+
+bool isSuccess(int32_t status) { return status >= 200 && status <= 299; }
+bool isOverload(int32_t status) { return status == 502 || status == 504; }
+
+RequestError errorOf(CURLcode code, int32_t status) {
+    switch (code) {
+        case CURLE_OK:
+            return isSuccess(status) ? RequestErrorNone : RequestErrorHTTPStatus;
+        case CURLE_COULDNT_RESOLVE_PROXY:
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_SSL_CONNECT_ERROR:
+            return RequestErrorConnection;
+        case CURLE_ABORTED_BY_CALLBACK:
+            return RequestErrorAborted;
+        case CURLE_RANGE_ERROR:
+            return RequestErrorRange;
+        default:
+            return RequestErrorTransfer;
+    }
+}
+
+RequestState endState(RequestError error) {
+    if (error == RequestErrorNone) return RequestStateFinished;
+    return error == RequestErrorAborted ? RequestStateCancelled : RequestStateFailed;
+}
+
+BaseString* checksumOfFile(BaseString* path) {
+    BaseFile* file = BaseFile::fileAtPath(path, BaseFile::OpenForReading);
+    if (!file) return nullptr;
+    BaseMD5 digest;
+    const uint8_t* bytes;
+    while (const std::size_t count = file->getNextBytes(bytes, 65536)) digest.appendBytes(bytes, count);
+    return digest.hexDigest();
+}
+
+}  // namespace
+
+void BaseCurlHttpRequest::setCertificates(BaseString* path) { certificates().set(path); }
+
+BaseCurlHttpRequest::~BaseCurlHttpRequest() = default;
+
+// One transfer
+
+struct BaseCurlHttpRequest::Callbacks {
+    static size_t write(char* bytes, size_t size, size_t count, void* context) {
+        auto* request = static_cast<BaseCurlHttpRequest*>(context);
+        const size_t length = size * count;
+        if (!request->file_) return request->response_->writeIO(bytes, length) ? length : 0;
+        // An error page is no part of the file.
+        long status = 0;
+        curl_easy_getinfo(threadHandle(), CURLINFO_RESPONSE_CODE, &status);
+        if (!isSuccess(static_cast<int32_t>(status))) return length;
+        return request->file_->writeIO(bytes, length) ? length : 0;
+    }
+
+    static int progress(void* context, curl_off_t total, curl_off_t now, curl_off_t, curl_off_t) {
+        auto* request = static_cast<BaseCurlHttpRequest*>(context);
+        static std::atomic<uint32_t> reports = 0;  // of the whole process: one in ten is passed on
+        if (request->item_ && total > 0 && reports++ % 10 == 0) {
+            BaseAutoreleaseInstance pool;
+            request->tellDelegate("REQUEST_PROGRESS_DID_CHANGE"_S,
+                                  Dict("BYTES_COMPLETED"_S, static_cast<int64_t>(now) + request->offset_,
+                                       "BYTES_TOTAL"_S, static_cast<int64_t>(total) + request->offset_));
+        }
+        return request->state_ == RequestStateCancelled;
+    }
+};
+
+RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
+    BaseAutoreleaseInstance pool;
+    CURL* handle = threadHandle();
+    const HeaderList headers = headerList(headers_);
+    char errorText[CURL_ERROR_SIZE] = {};
+    offset_ = offset;
+
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    if (timeout_ > 0) curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(timeout_ * 1000)));
+    if (headers) curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
+    // A range counts the bytes as they are sent, so what goes on where a file ends must not be packed.
+    if (offset == 0) curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
+    if (job.body) {
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, job.body->bytes());
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(job.body->length()));
+    }
+    curl_easy_setopt(handle, CURLOPT_URL, BaseString::getCString(job.url));
+    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, &Callbacks::progress);
+    curl_easy_setopt(handle, CURLOPT_XFERINFODATA, this);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, &Callbacks::write);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
+    curl_easy_setopt(handle, CURLOPT_RESUME_FROM_LARGE, static_cast<curl_off_t>(offset));
+    curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, errorText);
+    if (BaseString* path = certificates().get()) curl_easy_setopt(handle, CURLOPT_CAINFO, path->utf8());
+    curl_easy_setopt(handle, CURLOPT_SSL_VERIFYPEER, 1L);
+    curl_easy_setopt(handle, CURLOPT_SSL_VERIFYHOST, 2L);
+    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(handle, CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));
+    curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(handle, CURLOPT_SSL_OPTIONS, static_cast<long>(CURLSSLOPT_NO_REVOKE));
+
+    const double start = platform::monotonicSeconds();
+    const CURLcode code = curl_easy_perform(handle);
+    long status = 0;
+    curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+    curl_easy_reset(handle);
+    status_ = static_cast<int32_t>(status);
+
+    auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
+    logDebug("HTTP %s took % .1k for %q", job.body ? "POST" : "GET", duration,
+             withoutSecrets(orEmpty(job.url.get())->view()));
+    if (*errorText) logWarning("Curl error (%d): %s", static_cast<int32_t>(code), withoutSecrets(errorText));
+    return errorOf(code, status_);
+}
+
+RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
+    const auto transferInto = [&](BaseFile::OpenMode mode) {
+        file_ = BaseFile::fileAtPath(job.path, mode);
+        if (!file_) return RequestErrorNoOutput;
+        RequestError error = transfer(job, file_->getOffset());
+        if (!file_->flush() && error == RequestErrorNone) error = RequestErrorTransfer;
+        file_->close();
+        file_ = nullptr;
+        return error;
+    };
+    const auto hasChecksum = [&] { return objectsAreEqual(checksumOfFile(job.path), job.checksum.get()); };
+
+    // The answer to a POST can't be gone on with.
+    RequestError error = transferInto(job.body ? BaseFile::OpenEmpty : BaseFile::OpenForAppending);
+    constexpr int32_t rangeNotSatisfiable = 416;
+    if (offset_ > 0 && (error == RequestErrorRange || status_ == rangeNotSatisfiable)) {
+        if (job.checksum && hasChecksum()) return RequestErrorNone;  // all of it was there already
+        error = transferInto(BaseFile::OpenEmpty);
+    }
+    if (error != RequestErrorNone || !job.checksum || hasChecksum()) return error;
+    BaseFile::deleteFile(job.path);
+    return RequestErrorChecksum;
+}
+
+RequestError BaseCurlHttpRequest::attempt(const Job& job) {
+    if (job.path) return attemptFile(job);
+    response_ = makeRetained<BaseMutableBuffer>();
+    return transfer(job, 0);
+}
+
+// A whole request
+
+RequestError BaseCurlHttpRequest::run(const Job& job) {
+    RequestError error = RequestErrorAborted;
+    // However this ends, the request is free again.
+    struct End {
+        BaseCurlHttpRequest& request;
+        RequestError& error;
+        ~End() {
+            const RequestState state = endState(error);
+            if (request.state_.exchange(state) != state) request.announceState(state);
+        }
+    } end{*this, error};
+
+    if (!changeState(RequestStateStarting, RequestStateRunning)) return error;  // cancelled before it began
+    RequestError outcome = attempt(job);
+    for (double wait = 0.2; isOverload(status_) && outcome != RequestErrorAborted && wait < 1; wait *= 2) {
+        if (!waitBeforeRetry(wait)) return error;
+        outcome = attempt(job);
+    }
+    return error = outcome;
+}
+
+bool BaseCurlHttpRequest::waitBeforeRetry(double seconds) {
+    constexpr double slice = 0.05;
+    const double end = platform::monotonicSeconds() + seconds;
+    while (state_ != RequestStateCancelled && platform::monotonicSeconds() < end) sleep(slice);
+    return state_ != RequestStateCancelled;
+}
+
+BaseMutableBuffer* BaseCurlHttpRequest::sendGetRequest(BaseString* url) {
+    if (!begin()) return nullptr;
+    item_ = nullptr;
+    const RequestError error = run({.url = url, .body = {}, .path = {}, .checksum = {}});
+    const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);
+    if (error == RequestErrorNone) return retainAutorelease(response.get());
+    logError("HTTP request error %d for '%s': %S", status_, withoutSecrets(orEmpty(url)->view()),
+             withoutSecrets(orEmpty(BaseString::stringWithBuffer(response))->view()));
+    return nullptr;
+}
+
+BaseMutableBuffer* BaseCurlHttpRequest::postDataWithContentType(BaseString* url, BaseBuffer* body,
+                                                                BaseString* contentType) {
+    if (!begin()) return nullptr;
+    item_ = nullptr;
+    headers_->setObjectForKey(contentType, "Content-Type"_S);
+    const std::string sent = withoutSecrets(orEmpty(BaseString::stringWithBuffer(body))->view());
+    logDebug("Send Request %s and %s", withoutSecrets(orEmpty(url)->view()), sent);
+    BaseBuffer* data = body ? body : BaseBuffer::bufferWithBytes("", 0);
+    const RequestError error = run({.url = url, .body = data, .path = {}, .checksum = {}});
+    const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);
+    if (error == RequestErrorNone) return retainAutorelease(response.get());
+    logWarning("An error occured (%u)\nQuery %S\nresult %S\n", static_cast<uint32_t>(error), sent,
+               withoutSecrets(orEmpty(BaseString::stringWithBuffer(response))->view()));
+    return nullptr;
+}
+
+bool BaseCurlHttpRequest::downloadToFile(BaseString* url, BaseString* path, BaseString* checksum) {
+    if (!path || !begin()) return false;
+    item_ = nullptr;
+    return run({.url = url, .body = {}, .path = path, .checksum = checksum}) == RequestErrorNone;
+}
+
+void BaseCurlHttpRequest::startDownload(RequestedItem* item) {
+    if (!item || !isIdle()) return;
+    stopThread();  // of the last download, which has ended
+    item_ = item;
+    item->request = this;
+    if (!begin()) return;
+    if (item->body) headers_->setObjectForKey(item->contentType, "Content-Type"_S);
+    startThread();
+}
+
+void BaseCurlHttpRequest::threadMethod() {
+    BaseAutoreleaseInstance pool;
+    const RequestError error =
+        run({.url = item_->url, .body = item_->body, .path = item_->localPath, .checksum = item_->checksum});
+    tellDelegate("REQUEST_COMPLETE"_S, Dict("REQUEST_ERROR"_S, error));
+}
+
+// States
+
+namespace {
+
+bool isBusy(RequestState state) { return state > RequestStateIdle && state < RequestStateCancelled; }
+
+}  // namespace
+
+bool BaseCurlHttpRequest::isIdle() const { return !isBusy(state_) && (!isStarted() || isFinished()); }
+
+bool BaseCurlHttpRequest::begin() {
+    if (!isIdle()) return false;
+    RequestState before = state_;
+    while (!isBusy(before)) {
+        if (!state_.compare_exchange_weak(before, RequestStateStarting)) continue;
+        announceState(RequestStateStarting);
+        return true;
+    }
+    return false;
+}
+
+bool BaseCurlHttpRequest::changeState(RequestState from, RequestState to) {
+    if (!state_.compare_exchange_strong(from, to)) return false;
+    announceState(to);
+    return true;
+}
+
+void BaseCurlHttpRequest::cancelDownload() {
+    for (const RequestState busy : {RequestStateStarting, RequestStateRunning, RequestStatePaused})
+        if (item_ && changeState(busy, RequestStateCancelled)) return;
+}
+
+void BaseCurlHttpRequest::signalStop() {
+    cancelDownload();
+    BaseThread::signalStop();
+}
+
+void BaseCurlHttpRequest::announceState(RequestState state) {
+    BaseAutoreleaseInstance pool;
+    const bool hasStarted = state == RequestStateStarting || state == RequestStateRunning;
+    NotificationCenter::notifyOnMainThread(
+        hasStarted ? "DOWNLOAD_STARTED_NOTIFICATION"_S : "DOWNLOAD_FINISHED_NOTIFICATION"_S, nullptr, this);
+    tellDelegate("REQUEST_STATE_DID_CHANGE"_S, Dict("REQUEST_STATE"_S, state));
+}
+
+// The delegate hears on the main thread, after the transfer has gone on
+
+void BaseCurlHttpRequest::setDelegate(BaseCurlHttpRequestDelegate* delegate) {
+    const auto names = {"REQUEST_PROGRESS_DID_CHANGE"_S, "REQUEST_STATE_DID_CHANGE"_S, "REQUEST_COMPLETE"_S};
+    for (BaseString* name : names) NotificationCenter::unsubscribe(this, name);
+    delegate_ = delegate;
+    if (!delegate) return;
+    NotificationCenter::subscribeLambdaToNames(this, names,
+                                               [this](NotificationMessage& message) { passToDelegate(message); });
+}
+
+void BaseCurlHttpRequest::tellDelegate(BaseString* name, BaseDictionary* data) {
+    if (!delegate_) return;
+    data->setObjectForKey(item_.get(), "QUEUE_ITEM"_S);
+    NotificationCenter::notifyOnMainThread(name, data, this);
+}
+
+void BaseCurlHttpRequest::passToDelegate(NotificationMessage& message) {
+    BaseCurlHttpRequestDelegate* delegate = delegate_;
+    auto* item = message.data->objectForKey<RequestedItem>("QUEUE_ITEM"_S);
+    if (!delegate || !item || message.sender() != this) return;
+    if (objectsAreEqual(message.name, "REQUEST_PROGRESS_DID_CHANGE"_S)) {
+        delegate->requestProgress(item, message.data->longLongForKey("BYTES_COMPLETED"_S),
+                                  message.data->longLongForKey("BYTES_TOTAL"_S));
+    } else if (objectsAreEqual(message.name, "REQUEST_STATE_DID_CHANGE"_S)) {
+        item->state = static_cast<RequestState>(message.data->intForKey("REQUEST_STATE"_S));
+        delegate->requestStateChanged(item);
+    } else {
+        delegate->requestFinished(item, static_cast<RequestError>(message.data->intForKey("REQUEST_ERROR"_S)));
+    }
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <atomic>
+
+#include "communication/RequestedItem.h"
+#include "core/notifications/NotificationMessage.h"
+#include "core/threads/BaseThread.h"
+#include "core/values/BaseMutableBuffer.h"
+
+class BaseFile;
+
+/// Hears of a download on the main thread.
+class BaseCurlHttpRequestDelegate {
+public:
+    virtual void requestProgress(RequestedItem* item, int64_t bytesCompleted, int64_t bytesTotal) = 0;
+    virtual void requestStateChanged(RequestedItem* item) = 0;
+    virtual void requestFinished(RequestedItem* item, RequestError error) = 0;
+
+protected:
+    virtual ~BaseCurlHttpRequestDelegate() = default;
+};
+
+/// Transfers over HTTP and HTTPS, one at a time: on the caller's thread, or for the download queue on its own.
+///
+/// A server that answers 502 or 504 is asked again, up to three times. While a transfer runs, a second one is refused.
+class BaseCurlHttpRequest final : public Object<"BaseCurlHttpRequest">, public BaseThread {
+public:
+    ~BaseCurlHttpRequest() override;
+
+    /// Seconds for a whole transfer; 0 for no limit.
+    void setTimeout(double seconds) { timeout_ = seconds; }
+    /// Sent with every transfer of this object, by name.
+    BaseDictionary* headers() const { return headers_; }
+
+    /// The body of the answer, or null when there is none with a status of 200 to 299.
+    BaseMutableBuffer* sendGetRequest(BaseString* url);
+    BaseMutableBuffer* postDataWithContentType(BaseString* url, BaseBuffer* body, BaseString* contentType);
+    /// Goes on where an earlier try ended. True when the whole file is there, with the checksum if one is given. A file
+    /// with another checksum is deleted; what a broken transfer leaves stays for the next try.
+    bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
+
+    /// Downloads on a thread of its own, and tells the delegate.
+    void startDownload(RequestedItem* item);
+    // Of a download on the own thread alone.
+    void pauseDownload() {
+        if (item_) changeState(RequestStateRunning, RequestStatePaused);
+    }
+    void resumeDownload() {
+        if (item_) changeState(RequestStatePaused, RequestStateRunning);
+    }
+    void cancelDownload();
+    void signalStop() override;
+
+    /// Also false while a cancelled download is still on its way to the end.
+    bool isIdle() const;
+    /// Null ends the reports. The delegate must outlive the request or take itself out.
+    void setDelegate(BaseCurlHttpRequestDelegate* delegate);
+
+    /// The certificates that servers are checked against, in place of the system's. For the whole process.
+    static void setCertificates(BaseString* path);
+
+private:
+    struct Callbacks;
+    /// What a transfer is about. The answer goes to the file, or else to the response buffer.
+    struct Job {
+        Retained<BaseString> url;
+        Retained<BaseBuffer> body;
+        Retained<BaseString> path;
+        Retained<BaseString> checksum;
+    };
+
+    void threadMethod() override;
+    /// False, with nothing changed, while another transfer runs.
+    bool begin();
+    /// Runs the job to its end, retries included. Only `begin` makes it possible.
+    RequestError run(const Job& job);
+    RequestError attempt(const Job& job);
+    RequestError attemptFile(const Job& job);
+    RequestError transfer(const Job& job, int64_t offset);
+    bool waitBeforeRetry(double seconds);
+
+    bool changeState(RequestState from, RequestState to);
+    void announceState(RequestState state);
+    void tellDelegate(BaseString* name, BaseDictionary* data);
+    void passToDelegate(NotificationMessage& message);
+
+    const Retained<BaseDictionary> headers_ = makeRetained<BaseDictionary>();
+    std::atomic<double> timeout_ = 0;
+    std::atomic<RequestState> state_ = RequestStateIdle;
+    std::atomic<BaseCurlHttpRequestDelegate*> delegate_ = nullptr;
+    Retained<RequestedItem> item_;  ///< of a download on the own thread
+
+    // Of the transfer that runs.
+    Retained<BaseMutableBuffer> response_;
+    Retained<BaseFile> file_;
+    int32_t status_ = 0;  ///< of HTTP
+    int64_t offset_ = 0;  ///< where the transfer began
+};

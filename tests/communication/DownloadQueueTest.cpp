@@ -1,0 +1,112 @@
+#include "communication/BaseCurlDownloadQueue.h"
+
+#include <gtest/gtest.h>
+
+#include "communication/BaseConnectivityManager.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/threads/BaseEventLoop.h"
+#include "core/threads/mainThread.h"
+#include "fixtures/HttpServer.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
+
+namespace {
+
+class DownloadQueue : public testing::Test {
+protected:
+    void SetUp() override {
+        setMainThread();
+        temporaryBefore = StoragePaths::temporaryDirectory();
+        StoragePaths::setPathForKey(str(folder.path()), "sp_path_key_temp"_S);
+        connect(true);
+        for (BaseString* name : {"DOWNLOAD_COMPLETE"_S, "CLOUD_ITEM_DOWNLOADED"_S, "CORVANE_PACKAGE_FILE_DOWNLOADED"_S})
+            NotificationCenter::subscribe(listener.get(), name, [this](NotificationMessage& message) {
+                completed.push_back(message.name->utf8());
+            });
+    }
+    void TearDown() override {
+        queue->removeAllItems();
+        connect(false);
+        StoragePaths::setPathForKey(temporaryBefore, "sp_path_key_temp"_S);
+    }
+
+    static void connect(bool isConnected) {
+        BaseConnectivityManager::sharedManager(false)->setConnectivityState(isConnected, isConnected, false);
+    }
+    template <class Condition>
+    static bool runsUntil(Condition condition) {
+        return eventually([&] {
+            BaseEventLoop::sharedInstance()->drain();
+            return condition();
+        });
+    }
+    bool add(const char* path, const char* name, BaseDictionary* information = nullptr) {
+        return queue->addDownloadRequest(server.url(path), str(name), nullptr, information);
+    }
+    RequestState stateAt(int32_t position) { return queue->queueItemAtPosition(position)->state; }
+
+    const TemporaryFolder folder;
+    const HttpServer server{[](const HttpServer::Request& request) -> HttpServer::Response {
+        return request.path == "/missing" ? HttpServer::Response{.status = 404, .body = ""}
+                                          : HttpServer::Response{.body = request.path};
+    }};
+    const Retained<BaseCurlDownloadQueue> queue = makeRetained<BaseCurlDownloadQueue>();
+    const Retained<BaseDictionary> listener = makeRetained<BaseDictionary>();
+    std::vector<std::string> completed;
+    Retained<BaseString> temporaryBefore;
+};
+
+}  // namespace
+
+TEST_F(DownloadQueue, FetchesOneFileAfterTheOtherAndForgetsThoseThatPackagesTakeOver) {
+    ASSERT_TRUE(add("/a", "a"));
+    ASSERT_TRUE(add("/a", "a")) << "it is in the queue already";
+    ASSERT_TRUE(add("/missing", "missing"));
+    ASSERT_TRUE(add("/b", "b", Dict("cloudGroup"_S, "maps"_S)));
+    ASSERT_TRUE(add("/b", "other name"));
+    EXPECT_FALSE(add("/b", "../outside"));
+    EXPECT_EQ(queue->count(), 4);
+    EXPECT_EQ(stateAt(1), RequestStateWaiting);
+
+    ASSERT_TRUE(runsUntil([&] { return completed.size() == 3; }));
+    EXPECT_EQ(completed, (std::vector<std::string>{"DOWNLOAD_COMPLETE", "CLOUD_ITEM_DOWNLOADED", "DOWNLOAD_COMPLETE"}));
+    EXPECT_EQ(queue->count(), 2) << "the missing file and the cloud's one are gone";
+    EXPECT_EQ(stateAt(0), RequestStateFinished);
+    EXPECT_EQ(BaseFile::fileSizeAtPath(str(folder.path("other name"))), 2);
+}
+
+TEST_F(DownloadQueue, WaitsForAConnectionAndForTheUser) {
+    connect(false);
+    BaseEventLoop::sharedInstance()->drain();
+    add("/a", "a");
+    EXPECT_EQ(stateAt(0), RequestStateIdle);
+    queue->setPaused(true);
+    connect(true);
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(stateAt(0), RequestStateWaiting);
+    queue->setPaused(false);
+    ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+
+    connect(false);
+    connect(true);
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(stateAt(0), RequestStateFinished) << "what is there isn't fetched again";
+}
+
+TEST_F(DownloadQueue, RemembersWhatIsLeftToDo) {
+    connect(false);
+    BaseString* document = str(folder.path("queue.json"));
+    queue->setFilePath(document);
+    for (const char* name : {"a", "b", "c"}) add("/file", name);
+    queue->moveItem(0, 99);
+    queue->removeItemAtIndex(0);
+
+    const auto again = makeRetained<BaseCurlDownloadQueue>();
+    again->setFilePath(document);
+    ASSERT_TRUE(again->load());
+    ASSERT_EQ(again->count(), 2);
+    EXPECT_TRUE(again->queueItemAtPosition(0)->localPath->view().ends_with("/c"));
+    EXPECT_TRUE(again->queueItemAtPosition(1)->localPath->view().ends_with("/a"));
+}

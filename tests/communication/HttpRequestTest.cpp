@@ -1,0 +1,202 @@
+#include "communication/BaseCurlHttpRequest.h"
+
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <thread>
+
+#include "communication/withoutSecrets.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
+#include "core/threads/BaseEventLoop.h"
+#include "core/threads/mainThread.h"
+#include "fixtures/HttpServer.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
+
+namespace {
+
+std::string textOf(BaseBuffer* buffer) {
+    return buffer ? std::string(reinterpret_cast<const char*>(buffer->bytes()), buffer->length()) : "(null)";
+}
+
+std::string packed(const std::string& text) {
+    z_stream stream{};
+    deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, 15 + 16, 8, Z_DEFAULT_STRATEGY);
+    std::string result(deflateBound(&stream, text.size()) + 32, '\0');
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+    stream.avail_in = static_cast<uInt>(text.size());
+    stream.next_out = reinterpret_cast<Bytef*>(result.data());
+    stream.avail_out = static_cast<uInt>(result.size());
+    deflate(&stream, Z_FINISH);
+    result.resize(stream.total_out);
+    deflateEnd(&stream);
+    return result;
+}
+
+std::string fileContent() {
+    std::string content(300'000, '\0');
+    for (std::size_t i = 0; i < content.size(); ++i) content[i] = static_cast<char>(i * 7 + i / 251);
+    return content;
+}
+
+/// Serves a file whole or from an offset on, as web servers do.
+HttpServer::Response serveFile(const HttpServer::Request& request, const std::string& content) {
+    const auto range = request.headers.find("range");
+    if (range == request.headers.end()) return {.body = content};
+    const std::size_t start = std::stoul(range->second.substr(6));
+    if (start >= content.size()) return {.status = 416, .body = "no such range"};
+    const std::string place = "Content-Range: bytes " + std::to_string(start) + "-" +
+                              std::to_string(content.size() - 1) + "/" + std::to_string(content.size()) + "\r\n";
+    return {.status = 206, .body = content.substr(start), .headers = place};
+}
+
+}  // namespace
+
+TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
+    const HttpServer server([](const HttpServer::Request& request) -> HttpServer::Response {
+        if (request.path == "/plain") return {.body = "HTTP/1.1 is only text here"};
+        if (request.path == "/packed") return {.body = packed("unpacked"), .headers = "Content-Encoding: gzip\r\n"};
+        if (request.path == "/moved") return {.status = 302, .body = "elsewhere", .headers = "Location: /plain\r\n"};
+        if (request.path == "/away")
+            return {.status = 302, .body = "", .headers = "Location: file:///etc/hostname\r\n"};
+        if (request.path == "/broken") return {.body = std::string(1000, 'x'), .sentBytes = 500};
+        if (request.path == "/slow") std::this_thread::sleep_for(std::chrono::seconds(2));
+        return {.status = 404, .body = "an error page"};
+    });
+    const struct {
+        const char* path;
+        const char* body;
+    } cases[] = {
+        {"/plain", "HTTP/1.1 is only text here"},
+        {"/packed", "unpacked"},
+        {"/moved", "HTTP/1.1 is only text here"},
+        {"/away", "(null)"},  // no redirect leads to the machine's own files
+        {"/broken", "(null)"},
+        {"/slow", "(null)"},
+        {"/missing", "(null)"},
+    };
+    auto* request = make<BaseCurlHttpRequest>();
+    request->setTimeout(1);
+    for (const auto& c : cases) EXPECT_EQ(textOf(request->sendGetRequest(server.url(c.path))), c.body) << c.path;
+    EXPECT_EQ(request->sendGetRequest("file:///etc/hostname"_S), nullptr);
+    EXPECT_EQ(request->sendGetRequest("http://127.0.0.1:1/"_S), nullptr);
+    EXPECT_TRUE(request->isIdle());
+}
+
+TEST(HttpRequest, AsksAnOverloadedServerAgain) {
+    const HttpServer server([](const HttpServer::Request& request) -> HttpServer::Response {
+        if (request.path == "/recovers" && request.count == 3) return {.body = request.body + " arrived"};
+        return {.status = 502, .body = "overload " + std::to_string(request.count)};
+    });
+    auto* request = make<BaseCurlHttpRequest>();
+    auto* body = make<BaseMutableBuffer>("tiles", std::size_t{5});
+    EXPECT_EQ(textOf(request->postDataWithContentType(server.url("/recovers"), body, "text/plain"_S)), "tiles arrived");
+    EXPECT_EQ(request->sendGetRequest(server.url("/stays")), nullptr);
+}
+
+TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
+    const std::string content = fileContent();
+    const HttpServer server([&](const HttpServer::Request& request) -> HttpServer::Response {
+        if (request.path == "/missing") return {.status = 404, .body = "an error page"};
+        if (request.path == "/breaks" && request.count == 1) return {.body = content, .sentBytes = 100'000};
+        if (request.path == "/overload" && request.count == 1) return {.status = 502, .body = "overload"};
+        if (request.path == "/whole") return {.body = content};  // knows no ranges
+        return serveFile(request, content);
+    });
+    BaseString* checksum = BaseMD5::md5HexOfBytes(content.data(), content.size());
+    const TemporaryFolder folder;
+    auto* request = make<BaseCurlHttpRequest>();
+    const auto download = [&](const char* path, const char* name, BaseString* expected) {
+        return request->downloadToFile(server.url(path), str(folder.path(name)), expected);
+    };
+    const auto holds = [&](const char* name) { return textOf(BaseFile::contentsAtPath(str(folder.path(name)))); };
+
+    EXPECT_FALSE(download("/breaks", "a", checksum));
+    EXPECT_EQ(BaseFile::fileSizeAtPath(str(folder.path("a"))), 100'000) << "the next try goes on from here";
+    EXPECT_TRUE(download("/breaks", "a", checksum));
+    EXPECT_EQ(holds("a"), content);
+    EXPECT_TRUE(download("/breaks", "a", checksum)) << "all of it is there";
+    EXPECT_TRUE(download("/overload", "b", nullptr));
+    EXPECT_EQ(holds("b"), content);
+
+    BaseFile::writeStringToFile(str(folder.path("c")), "the start of something else"_S);
+    EXPECT_TRUE(download("/whole", "c", checksum));
+    EXPECT_EQ(holds("c"), content);
+
+    EXPECT_FALSE(download("/missing", "d", nullptr));
+    EXPECT_EQ(BaseFile::fileSizeAtPath(str(folder.path("d"))), 0) << "an error page is no part of the file";
+    EXPECT_FALSE(download("/file", "e", "0123"_S));
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("e")))) << "another file than the expected one";
+    EXPECT_FALSE(download("/file", "no/such/folder", nullptr));
+}
+
+namespace {
+
+class Delegate : public BaseCurlHttpRequestDelegate {
+public:
+    void requestProgress(RequestedItem*, int64_t, int64_t bytesTotal) override { total = bytesTotal; }
+    void requestStateChanged(RequestedItem* item) override { states.push_back(item->state); }
+    void requestFinished(RequestedItem*, RequestError outcome) override { error = outcome; }
+
+    int64_t total = 0;
+    std::vector<RequestState> states;
+    int error = -1;
+};
+
+}  // namespace
+
+TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
+    setMainThread();
+    const HttpServer server([](const HttpServer::Request& request) -> HttpServer::Response {
+        if (request.path == "/overloaded") return {.status = 504, .body = ""};
+        return {.body = fileContent()};
+    });
+    const TemporaryFolder folder;
+    Delegate delegate;
+    const auto request = makeRetained<BaseCurlHttpRequest>();
+    request->setDelegate(&delegate);
+    const auto finishes = [&] {
+        return eventually([&] {
+            BaseEventLoop::sharedInstance()->drain();
+            return delegate.error != -1;
+        });
+    };
+
+    request->startDownload(make<RequestedItem>(server.url("/file"), str(folder.path("file")), nullptr, nullptr));
+    EXPECT_EQ(request->sendGetRequest(server.url("/file")), nullptr) << "one transfer at a time";
+    ASSERT_TRUE(finishes());
+    EXPECT_EQ(delegate.error, RequestErrorNone);
+    EXPECT_EQ(delegate.states, (std::vector{RequestStateStarting, RequestStateRunning, RequestStateFinished}));
+
+    delegate.error = -1;
+    ASSERT_TRUE(eventually([&] { return request->isIdle(); }));
+    request->startDownload(make<RequestedItem>(server.url("/overloaded"), str(folder.path("other")), nullptr, nullptr));
+    request->cancelDownload();  // perhaps while it waits to ask again
+    ASSERT_TRUE(finishes());
+    EXPECT_EQ(delegate.error, RequestErrorAborted);
+    request->setDelegate(nullptr);
+    request->stopThread();
+}
+
+TEST(HttpRequest, TheLogHoldsNoSecrets) {
+    const struct {
+        const char* text;
+        const char* logged;
+    } cases[] = {
+        {"https://h/a?sessionid=12ab&x=1", "https://h/a?sessionid=***&x=1"},
+        {R"({"user":"me","password" : "a\"b","x":1})", R"({"user":"me","password" : ***,"x":1})"},
+        {"access_token=abc", "access_token=***"},
+        {R"({"sessionID":7})", R"({"sessionID":***})"},
+        {"a token of trust", "a token of trust"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(withoutSecrets(c.text), c.logged);
+
+    const HttpServer server(
+        [](const HttpServer::Request&) -> HttpServer::Response { return {.status = 500, .body = "token=xyz"}; });
+    LoggedMessages log;
+    make<BaseCurlHttpRequest>()->sendGetRequest(server.url("/?password=secret"));
+    EXPECT_GT(log.count("/?password=***"), 0);
+    EXPECT_EQ(log.count("secret") + log.count("xyz"), 0);
+}
