@@ -4,14 +4,23 @@
 
 #include <memory>
 
+#include "communication/BaseConnectivityManager.h"
+#include "communication/RPCServer.h"
+#include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
+#include "core/remote/BaseRPC.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
+#include "core/values/BaseFormatters.h"
+#include "core/values/BaseScreen.h"
 #include "graphics/DynamicFPS.h"
 #include "graphics/OGLContext.h"
 #include "graphics/RenderingContext.h"
 #include "graphics/Window.h"
+#include "platform/data_root.h"
+#include "platform/process.h"
+#include "platform/screen.h"
 
 namespace {
 
@@ -34,6 +43,16 @@ int32_t findPixelFormat(const platform::NativeWindow& hostWindow) {
     return isFound ? format : 0;
 }
 
+/// What the engine needs beside the picture: its folders, its settings, and the ways in for developers' tools.
+void startServices() {
+    BaseString* root = str(platform::dataRoot());
+    StoragePaths::setResourcesPath(str(platform::libraryPath()));
+    StoragePaths::setRootDirectory(root);
+    BaseConnectivityManager::sharedManager()->setConnectivityState(true, true, true);
+    BaseRPC::sharedInstance();
+    RPCServer::enableAutomaticVoskelDebugExecuteFromDir(formatted("%S%P", root, "VoskelDebug"));
+}
+
 }  // namespace
 
 mtLibrary* mtLibrary::create(const platform::NativeWindow& window) {
@@ -45,7 +64,9 @@ mtLibrary* mtLibrary::create(const platform::NativeWindow& window) {
         logError("The map needs a window and its device context");
         return nullptr;
     }
-    return library->createContext() ? library.release() : nullptr;
+    if (!library->createContext()) return nullptr;
+    startServices();
+    return library.release();
 }
 
 bool mtLibrary::createContext() {
@@ -75,6 +96,9 @@ void mtLibrary::initialise() {
     if (isInitialised) return logWarning("The map is initialised already");
     setMainThread();
     setRenderingThread();
+    BaseFormatters::sharedInstance();
+    constexpr double plainDotsPerInch = 96;
+    BaseScreen::sharedInstance()->setScale(platform::screenDotsPerInch() / plainDotsPerInch);
     logInfo("API Phase 2: Creating app main user Interface");
     platform::setSwapInterval(window, 0);
     isInitialised = true;
@@ -83,6 +107,11 @@ void mtLibrary::initialise() {
 void mtLibrary::resize(int32_t x, int32_t y, int32_t width, int32_t height) {
     if (width < 1 || height < 1) return logInfo("A window of %d x %d pixels shows nothing", width, height);
     frame = {x, y, width, height};
+    auto* screen = BaseScreen::sharedInstance();
+    screen->setViewWidth(width);
+    screen->setViewHeight(height);
+    screen->setWidth(width);
+    screen->setHeight(height);
 }
 
 void mtLibrary::update() {

@@ -3,6 +3,7 @@
 #include <exception>
 #include <set>
 
+#include "core/buildInfo.h"
 #include "core/logging/BaseException.h"
 #include "core/logging/log.h"
 #include "hostapi/mtLibrary.h"
@@ -76,6 +77,6 @@ void mtLogMessage(const char16_t* text) {
 
 int32_t mtGetVersion() { return 3; }
 
-const char* mtGetCommit() { return "4db5a75c31"; }
+const char* mtGetCommit() { return buildCommit; }
 
 void mtEnableVEDebug() {}

@@ -1,0 +1,240 @@
+#include "communication/RPCServer.h"
+
+#include <memory>
+
+#include "communication/DebugManagerRPC.h"
+#include "core/buildInfo.h"
+#include "core/containers/describeItems.h"
+#include "core/formats/JSONParser.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/remote/BaseRPC.h"
+#include "core/remote/HandedOutReferences.h"
+#include "core/text/numberText.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "core/values/BaseMutableBuffer.h"
+
+namespace {
+
+constexpr std::size_t chunkSize = 1024;
+
+enum RequestType {
+    CallMethod,
+    CallAsynchronously,
+    SendFile,
+    ReceiveFile,
+    AttachLog,
+    Subscribe,
+    GiveBack,
+    End,
+    TypeCount
+};
+
+/// Of each type, with the type and the id.
+constexpr std::size_t fieldCounts[TypeCount] = {5, 5, 4, 5, 4, 3, 3, 4};
+
+/// The text that names an object to the peer, who holds a reference to it from now on.
+std::string referenceTo(BaseObject* object) {
+    return describe::textOf(object, describe::JSON | describe::Compact | describe::ByReference);
+}
+
+/// The file that a peer names by a storage folder and a path in it; null, with the reason, where there is none.
+BaseString* pathInStorage(std::string_view key, std::string_view relativePath, std::string& fault) {
+    BaseString* folder = fileNames::leavesItsFolder(key) ? nullptr : StoragePaths::getPathForKey(str(key));
+    if (folder && !folder->isEmpty() && !fileNames::leavesItsFolder(relativePath))
+        return formatted("%S/%s", folder, relativePath);
+    fault = "No storage path '" + std::string(key) + "'";
+    return nullptr;
+}
+
+}  // namespace
+
+void RPCServer::threadMethod() {
+    // Subscriptions may keep the server: the peer must see the end all the same.
+    const std::unique_ptr<IOAbstract, void (*)(IOAbstract*)> closing(&stream_,
+                                                                     [](IOAbstract* stream) { stream->close(); });
+    stream_.writeFormat("# Welcome to RPC Server. Git tag is %s (%s)\n", buildName, buildCommit);
+    RPCRequestReader reader;
+    auto line = makeRetained<BaseMutableBuffer>();
+    // Nobody but this thread holds the server: it ends with its stream.
+    while (checkCancellation() && stream_.readLine(line)) {
+        BaseAutoreleaseInstance pool;
+        RPCRequest request;
+        switch (reader.read({reinterpret_cast<const char*>(line->bytes()), line->length()}, request)) {
+            case RPCRequestReader::Nothing:
+                continue;
+            case RPCRequestReader::Malformed:
+                return;
+            case RPCRequestReader::Complete:
+                break;
+        }
+        const bool isKnown =
+            request.type >= 0 && request.type < TypeCount && request.fields.size() + 2 == fieldCounts[request.type];
+        if (!isKnown || !handle(request)) return;
+    }
+}
+
+bool RPCServer::handle(const RPCRequest& request) {
+    switch (request.type) {
+        case CallMethod:
+            call(request);
+            return true;
+        case CallAsynchronously:
+            runAsync([self = Retained(this), request] { self->call(request); });
+            return true;
+        case SendFile:
+            return sendFile(request);
+        case ReceiveFile:
+            return receiveFile(request);
+        case AttachLog:
+            return attachLog(request);
+        case Subscribe:
+            subscribe(request);
+            return true;
+        case GiveBack: {
+            BaseObject* object = JSONParser::parseJSON(str(request.fields[0]), true);
+            const bool wasHeld = object && HandedOutReferences::giveBack(object);
+            reply(request.id, {wasHeld ? "null" : "ERROR: You hold no such reference"});
+            return true;
+        }
+        default:
+            return false;
+    }
+}
+
+void RPCServer::reply(std::string_view id, const std::vector<std::string_view>& fields) {
+    InlineTextBuffer line;
+    line.append(id);
+    for (const std::string_view field : fields) {
+        line.appendByte('\t');
+        line.append(field);
+    }
+    line.appendByte('\n');
+    std::lock_guard lock(writing_);
+    stream_.writeIO(line.data(), line.size());
+}
+
+void RPCServer::call(const RPCRequest& request) {
+    BaseString* result = BaseRPC::callRPC(str(request.fields[0]), str(request.fields[1]), str(request.fields[2]));
+    reply(request.id, {result->view()});
+}
+
+bool RPCServer::sendFile(const RPCRequest& request) {
+    std::string fault;
+    BaseString* path = pathInStorage(request.fields[0], request.fields[1], fault);
+    BaseFile* file = path ? BaseFile::fileAtPath(path, BaseFile::OpenForReading) : nullptr;
+    if (path && !file) fault = "Cannot open '" + std::string(path->view()) + "' for reading";
+    if (!file) {
+        reply(request.id, {"0", fault});
+        return true;
+    }
+    std::lock_guard lock(writing_);
+    int64_t left = file->getLength();
+    reply(request.id, {std::to_string(left)});
+    while (left > 0) {
+        const uint8_t* bytes;
+        const std::size_t count =
+            file->getNextBytes(bytes, std::min<std::size_t>(chunkSize, static_cast<std::size_t>(left)));
+        if (count == 0) stream_.close();  // the peer waits for bytes that will not come
+        if (count == 0 || !stream_.writeIO(bytes, count)) break;
+        left -= static_cast<int64_t>(count);
+    }
+    return true;
+}
+
+bool RPCServer::receiveFile(const RPCRequest& request) {
+    std::string fault;
+    BaseString* path = pathInStorage(request.fields[0], request.fields[1], fault);
+    BaseFile* file = path ? BaseFile::fileAtPath(path, BaseFile::OpenEmpty) : nullptr;
+    if (path && !file) fault = "Cannot open '" + std::string(path->view()) + "' for writing";
+
+    const auto length = numberText::scanInteger(request.fields[2]);
+    if (!length || length->value < 0) return false;
+    char chunk[chunkSize];
+    for (int64_t left = length->value; left > 0;) {
+        const std::size_t wanted = std::min<std::size_t>(chunkSize, static_cast<std::size_t>(left));
+        if (!stream_.readFully(chunk, wanted)) {
+            if (file) file->remove();
+            return false;
+        }
+        if (fault.empty() && !file->writeIO(chunk, wanted)) fault = "Write error";
+        left -= static_cast<int64_t>(wanted);
+    }
+    if (fault.empty() && !file->flush()) fault = "Write error";
+    fault.empty() ? reply(request.id, {"true"}) : reply(request.id, {"false", fault});
+    return true;
+}
+
+bool RPCServer::attachLog(const RPCRequest& request) {
+    BaseString* levelAndFilter = str(request.fields[0]);
+    if (levelAndFilter->view().starts_with('"'))
+        levelAndFilter = castToBaseString(JSONParser::parseJSON(levelAndFilter, true));
+    if (!levelAndFilter) return false;
+    auto* sink = DebugManager::open<DebugManagerRPC>(request.id, this);
+    sink->setLogLevel(LogLevel::Error);
+    reply(request.id, {referenceTo(sink)});
+    if (!request.fields[1].empty()) sink->setLinePattern(str(request.fields[1]));
+    sink->setLevelAndFilter(levelAndFilter);
+    return true;
+}
+
+namespace {
+
+/// Carries a subscription: it ends when the peer releases this.
+class Owner final : public Object<"Owner"> {};
+
+}  // namespace
+
+void RPCServer::subscribe(const RPCRequest& request) {
+    auto* owner = make<Owner>();
+    NotificationCenter::subscribeLambda(
+        owner, str(request.fields[0]), [self = Retained(this), id = request.id](NotificationMessage& message) {
+            const std::string data = describe::textOf(message.data, describe::JSON | describe::Compact);
+            self->reply(id, {message.name->view(), data, numberText::fromPointer(message.sender())});
+        });
+    reply(request.id, {referenceTo(owner)});
+}
+
+// Files of request lines
+
+namespace {
+
+/// Looks for new files in a folder for as long as the library lives.
+class VoskelDebugExecuter final : public Object<"VoskelDebugExecuter">, public BaseThread {
+public:
+    explicit VoskelDebugExecuter(BaseString* folder) : folder_(folder) { startThread(); }
+
+private:
+    void threadMethod() override {
+        constexpr double timeBetweenLooks = 2;  // seconds
+        for (; isRunning(); sleep(timeBetweenLooks)) {
+            BaseAutoreleaseInstance pool;
+            for (BaseString* name : *make<BaseFile>(folder_)->contentsOfDirectory(true)) {
+                if (!name->view().ends_with(".voskeldebug")) continue;
+                BaseString* path = formatted("%S%P", folder_, name);
+                if (make<BaseFile>(path)->isRegularFile()) execute(path);
+            }
+        }
+    }
+
+    static void execute(BaseString* path) {
+        if (BaseFile* file = BaseFile::fileAtPath(path, BaseFile::OpenForReading)) {
+            auto* server = make<RPCServer>(file);
+            server->startThread();
+            server->waitForState(BaseThread::Finished);
+            server->stopThread();
+            file->close();
+        }
+        BaseFile::deleteFile(path);
+    }
+
+    const Retained<BaseString> folder_;
+};
+
+}  // namespace
+
+void RPCServer::enableAutomaticVoskelDebugExecuteFromDir(BaseString* folder) {
+    static Retained<VoskelDebugExecuter>& executer = *new Retained<VoskelDebugExecuter>();
+    executer = makeRetained<VoskelDebugExecuter>(folder);
+}

@@ -1,0 +1,109 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "communication/RPCServer.h"
+#include "communication/RPCServerListener.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/settings/ConfigurationManager.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "fixtures/ChildProcess.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr const char* folderVariable = "VENDRAMIX_FOLDER_OF_SERVED_PROCESS";
+
+/// Lets peers in, as a running map does, and never returns.
+[[noreturn]] void serveForever(const std::string& folder) {
+    StoragePaths::setRootDirectory(str(folder));
+    BaseFile::createDirectoryAtPath(str(folder + "/VoskelDebug"), true);
+    RPCServer::enableAutomaticVoskelDebugExecuteFromDir(str(folder + "/VoskelDebug"));
+    RPCServerListener::sharedInstance();
+    for (;;) BaseThread::sleep(1);
+}
+
+/// A developer's tool.
+class Peer {
+public:
+    bool connect() {
+        stream_ = makeRetained<SocketAbstract>("127.0.0.1"_S, RPCServerListener::standardPort);
+        return stream_->openIO() && readLine().starts_with("# Welcome to RPC Server.");
+    }
+    void send(const std::string& text) { stream_->writeIO(text.data(), text.size()); }
+    std::string readLine() {
+        auto* line = make<BaseMutableBuffer>();
+        return stream_->readLine(line) ? std::string(reinterpret_cast<const char*>(line->bytes()), line->length())
+                                       : "(end)";
+    }
+    std::string read(std::size_t size) {
+        std::string bytes(size, '\0');
+        return stream_->readFully(bytes.data(), size) ? bytes : "(end)";
+    }
+    std::string ask(const std::string& request) {
+        send(request + "\n");
+        return readLine();
+    }
+
+private:
+    Retained<SocketAbstract> stream_;
+};
+
+}  // namespace
+
+TEST(RemoteControl, AToolDrivesAnotherProcess) {
+    if (const char* folder = std::getenv(folderVariable)) serveForever(folder);
+    const TemporaryFolder folder;
+    const ChildProcess process("RemoteControl.AToolDrivesAnotherProcess", folderVariable, folder.path());
+    if (!process.hasStarted()) GTEST_SKIP() << "this system starts no second process";
+    Peer peer;
+    ASSERT_TRUE(eventually([&] { return peer.connect(); }));
+
+    // Settings, by a script that is dropped and over the connection
+    BaseFile::writeStringToFile(str(folder.path("script")), "Configuration {\n  test.dropped = [1,\"two\"]\n}\n"_S);
+    ASSERT_TRUE(BaseFile::movePath(str(folder.path("script")), str(folder.path("VoskelDebug/script.voskeldebug"))));
+    const auto droppedValue = [&] {
+        peer.send("Configuration {\ntest.dropped = ?\n}\n");
+        return peer.readLine();
+    };
+    EXPECT_TRUE(eventually([&] { return droppedValue().ends_with("\t[1,\"two\"]"); }));
+    EXPECT_TRUE(
+        eventually([&] { return !BaseFile::fileExistsAtPath(str(folder.path("VoskelDebug/script.voskeldebug"))); }));
+
+    // Methods
+    const std::string manager = peer.ask("0\t7\tnull\tNotificationCenter::sharedInstance\t[]");
+    ASSERT_THAT(manager, HasSubstr("OBJ(0x"));
+    const std::string reference = manager.substr(manager.find('\t') + 1);
+    EXPECT_THAT(peer.ask("0\t8\t" + reference + "\tgetClass\t[]"), "8\t\"NotificationCenter\"");
+    EXPECT_THAT(peer.ask("0\t9\tnull\tNoSuchClass::method\t[]"), StartsWith("9\tERROR: "));
+    EXPECT_THAT(peer.ask("6\t10\t" + reference), "10\tnull");
+    EXPECT_THAT(peer.ask("6\t11\t" + reference), StartsWith("11\tERROR: ")) << "it was given one reference, not two";
+
+    // Files, in and out
+    const std::string bytes = "\xEF\xBB\xBF" + std::string(3000, 'x') + "\n";
+    peer.send("3\t20\tsp_path_key_documents\tmap.bin\t" + std::to_string(bytes.size()) + "\n" + bytes);
+    EXPECT_EQ(peer.readLine(), "20\ttrue");
+    EXPECT_EQ(peer.ask("2\t21\tsp_path_key_documents\tmap.bin"), "21\t" + std::to_string(bytes.size()));
+    EXPECT_EQ(peer.read(bytes.size()), bytes);
+    EXPECT_THAT(peer.ask("2\t22\tsp_path_key_documents\tmissing"), HasSubstr("Cannot open"));
+    for (const char* outside : {"sp_path_key_documents\t../../secret", "..\tsecret", "a/b\tc"})
+        EXPECT_THAT(peer.ask(std::string("2\t23\t") + outside), HasSubstr("No storage path")) << outside;
+
+    // Notifications
+    EXPECT_THAT(peer.ask("5\t30\tkTest"), HasSubstr("OBJ("));
+    peer.send("Notification {\nkTest = {\"a\":1}\n}\n");
+    EXPECT_THAT(peer.readLine(), StartsWith("30\tkTest\t{\"a\":1}\t"));
+    peer.readLine();  // the result of the post
+
+    // The log
+    EXPECT_THAT(peer.ask("4\t40\tdebug\t%m"), HasSubstr("OBJ("));
+
+    peer.send("9\t50\tno such type\n");
+    EXPECT_TRUE(eventually([&] { return peer.readLine() == "(end)"; }));
+}
