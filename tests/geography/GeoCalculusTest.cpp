@@ -205,6 +205,11 @@ TEST(GeoCalculus, BuffersOfNothingAreEmpty) {
     EXPECT_EQ(GeoCalculus::offsetPolygon(line, 1000, BufferStyle::Round)->count(), 0u);
     line->appendPoint({});
     EXPECT_EQ(GeoCalculus::offsetPolygon(line, 1000, BufferStyle::Round)->count(), 0u);
+
+    auto* const leg = make<BasePolygonT<Vector>>();
+    for (const double longitude : {6.0, 7.0}) leg->appendPoint(BaseGeoPoint{longitude, 46}.toCartesian());
+    for (const double distance : {0.0, -5.0, std::nan(""), std::numeric_limits<double>::infinity()})
+        EXPECT_EQ(GeoCalculus::offsetPolygon(leg, distance, BufferStyle::Round)->count(), 0u) << distance;
 }
 
 TEST(GeoCalculus, LengthIsTheSumOfAllLegs) {

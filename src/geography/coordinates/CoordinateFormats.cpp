@@ -24,7 +24,7 @@ BaseDictionary* definitionOf(CoordinatesFormat format) {
 }  // namespace
 
 BaseTypedArray<BaseDictionary>* coordinateFormats() {
-    static const Retained<BaseTypedArray<BaseDictionary>> formats = [] {
+    static BaseTypedArray<BaseDictionary>* const formats = [] {  // never freed: threads may outlive static objects
         BaseAutoreleaseInstance pool;
         auto loaded = makeRetained<BaseTypedArray<BaseDictionary>>();
         for (auto* format :
@@ -33,7 +33,7 @@ BaseTypedArray<BaseDictionary>* coordinateFormats() {
                 format->setObjectForKey(outlineFromNumbers(numbers), "polygon"_S);
             loaded->addObject(format);
         }
-        return loaded;
+        return loaded.detach();
     }();
     return formats;
 }
