@@ -48,8 +48,8 @@ BaseCurlDownloadQueue::BaseCurlDownloadQueue() {
 // What is in the queue
 
 RequestedItem* Queue::itemForEntry(BaseDictionary* entry) {
-    BaseString* path = StoragePaths::temporaryDirectory()->stringByAppendingPathComponent(
-                                                                  entry->stringForKey("localpath"_S));
+    BaseString* path =
+        StoragePaths::temporaryDirectory()->stringByAppendingPathComponent(entry->stringForKey("localpath"_S));
     auto* item = make<RequestedItem>(entry->stringForKey("url"_S), path, entry->stringForKey("checksum"_S),
                                      entry->objectForKey<BaseDictionary>("information"_S));
     item->queueEntry = entry;
@@ -65,7 +65,8 @@ void Queue::didLoad() {
 }
 
 bool Queue::addDownloadRequest(BaseString* url, BaseString* localName, BaseString* checksum,
-                               BaseDictionary* information, bool defersSave, BaseString* contentType, BaseBuffer* body) {
+                               BaseDictionary* information, bool defersSave, BaseString* contentType,
+                               BaseBuffer* body) {
     if (!localName || fileNames::leavesItsFolder(localName->view())) {
         logError("A download can't go to '%S'", localName);
         return false;
