@@ -16,10 +16,9 @@ endif()
 function(add_dependency name header library)
     find_path(${name}_INCLUDE ${header} PATH_SUFFIXES freetype2 lua5.3 REQUIRED)
     find_library(${name}_LIBRARY ${library} REQUIRED)
-    add_library(deps_${name} INTERFACE)
-    add_library(deps::${name} ALIAS deps_${name})
-    target_include_directories(deps_${name} SYSTEM INTERFACE ${${name}_INCLUDE})
-    target_link_libraries(deps_${name} INTERFACE ${${name}_LIBRARY} ${ARGN})
+    add_library(deps::${name} UNKNOWN IMPORTED GLOBAL)
+    set_target_properties(deps::${name} PROPERTIES IMPORTED_LOCATION ${${name}_LIBRARY}
+        INTERFACE_INCLUDE_DIRECTORIES ${${name}_INCLUDE} INTERFACE_LINK_LIBRARIES "${ARGN}")
 endfunction()
 
 add_dependency(zlib zlib.h z)

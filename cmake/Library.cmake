@@ -1,9 +1,6 @@
 # The library that hosts load: all rooms, and the names of exports.txt as the only ones that can be seen from outside.
 file(STRINGS ${CMAKE_SOURCE_DIR}/cmake/exports.txt exports REGEX "^[^#]")
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/exports.txt)
-if(NOT TARGET hostapi)
-    list(FILTER exports EXCLUDE REGEX "^mt")
-endif()
 
 # The first file makes the linker take these functions out of the archives that hold them.
 string(JOIN " " wanted ${exports})

@@ -7,7 +7,8 @@ shift
 if [[ $library = *.dll ]]; then
     tables=$(x86_64-w64-mingw32-objdump -p "$library")
     exported=$(sed -n '/^\[Ordinal\/Name Pointer\] Table/,/^$/s/^.*\] *\([A-Za-z_]\)/\1/p' <<<"$tables")
-    for needed in $(sed -n 's/^.*DLL Name: //p' <<<"$tables"); do
+    # Names that begin with api-ms- stand for system libraries that change from version to version.
+    for needed in $(sed -n '/api-ms-/d; s/^.*DLL Name: //p' <<<"$tables"); do
         ls /usr/lib/x86_64-linux-gnu/wine/x86_64-windows | grep -qix "$needed" ||
             { echo "needs $needed, which is no library of the system" && exit 1; }
     done

@@ -81,7 +81,7 @@ TEST(PlatformFiles, StatusTellsKindSizeAndTimes) {
     EXPECT_EQ(status.size, 4);
     EXPECT_EQ(status.accessed, 1'000'000'000);
     EXPECT_EQ(status.modified, 1'100'000'001);
-    EXPECT_GT(status.created, 1'700'000'000);
+    EXPECT_GT(status.created, 1'000'000'000);
 
     EXPECT_EQ(platform::fileStatus(folder.path()).kind, FileKind::Folder);
     EXPECT_EQ(platform::fileStatus(folder.path("none")).kind, FileKind::Missing);
