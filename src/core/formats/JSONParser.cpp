@@ -67,6 +67,7 @@ private:
     const char* next_;
     const char* const end_;
     const bool isRelaxed_;
+    bool mayHaveCommentEnd_ = true;  ///< there may be a "*/" ahead: searched in vain only once
     int depth_ = 0;
     // What the containers around the current position hold so far; each is made when all its items are known.
     std::vector<BaseObject*> items_;
@@ -133,14 +134,17 @@ void JSONParser::Parser::skipBlanks() {
     }
 }
 
+/// Passes a comment; of one that doesn't end, its first two characters.
 void JSONParser::Parser::skipComment() {
     const bool isLine = next_[1] == '/';
     next_ += 2;
-    const std::size_t length = rest().find(isLine ? "\n" : "*/");
-    if (length != std::string_view::npos)
-        next_ += isLine ? length : length + 2;
-    else if (isLine)
-        next_ = end_;
+    if (isLine) {
+        next_ += std::min(rest().find('\n'), rest().size());
+    } else if (mayHaveCommentEnd_) {
+        const std::size_t length = rest().find("*/");
+        mayHaveCommentEnd_ = length != std::string_view::npos;
+        if (mayHaveCommentEnd_) next_ += length + 2;
+    }
 }
 
 // Containers

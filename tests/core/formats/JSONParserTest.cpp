@@ -124,6 +124,7 @@ TEST(JSONParser, RelaxedTextMayHoldMore) {
         {"{a:1, 2b:'it\\'s', /* no */ } // end", R"({"2b":"it's",a:1})"},
         {"[1, /* between */ 2,]", "[1,2]"},
         {"[1 /* open ]", "nothing"},
+        {"[/* 1 */ 1, // 2\n 3]", "[1,3]"},
         {"[NaN, Infinity, -Infinity]", "[NaN,Infinity,-Infinity]"},
         {"[1.5_km,3_m/s]", "[1500_m,3_m/s]"},
         {"1.5_parsec", "nothing"},
