@@ -27,7 +27,8 @@ TEST(BaseException, TellsWhatWentWrongAndWhere) {
             0u)
             << text;
         EXPECT_NE(text.find("\"no space\""), std::string::npos) << text;
-        EXPECT_NE(exception.getStackTrace()->indexOfString("throwOne"_S), -1) << exception.getStackTrace()->view();
+        EXPECT_NE(exception.getStackTrace()->indexOfString("TellsWhatWentWrongAndWhere"_S), -1)
+            << exception.getStackTrace()->view();
     }
 }
 
