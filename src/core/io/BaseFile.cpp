@@ -1,8 +1,10 @@
 #include "core/io/BaseFile.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cmath>
+#include <mutex>
 #include <system_error>
 
 #include "core/containers/BaseDictionary.h"
@@ -22,6 +24,12 @@ std::string lastError() { return std::generic_category().message(errno); }
 
 std::string systemPath(BaseString* path) {
     return std::string(paths::withoutTrailingSlash(fileNames::encodedPath(orEmpty(path)->view())));
+}
+
+/// Threads that replace the same file take turns, since they collect the new content in the same place.
+std::mutex& turnToReplace(const std::string& systemPath) {
+    static std::array<std::mutex, 16> turns;
+    return turns[std::hash<std::string>()(systemPath) % turns.size()];
 }
 
 void hideDotName(std::string_view systemPath) {
@@ -287,6 +295,7 @@ bool BaseFile::commitAtomicWrite() {
 }
 
 bool BaseFile::replaceWith(const void* bytes, std::size_t size) {
+    const std::lock_guard turn(turnToReplace(path_));
     if (!beginAtomicWrite(false)) return false;
     writeIO(bytes, size);
     return commitAtomicWrite();
@@ -338,10 +347,9 @@ void BaseFile::hideIfDotName(BaseString* path) { hideDotName(systemPath(path)); 
 
 bool BaseFile::copyFile(BaseString* source, BaseString* destination) {
     if (!source || !destination) return false;
-    BaseAutoreleaseInstance pool;
-    auto* from = make<BaseFile>(source, MustExist);
-    if (from->isDirectory()) return copyDirectoryContents(source, destination);
-    auto* to = make<BaseFile>(destination);
+    if (makeRetained<BaseFile>(source)->isDirectory()) return copyDirectoryContents(source, destination);
+    const std::lock_guard turn(turnToReplace(systemPath(destination)));
+    const auto from = makeRetained<BaseFile>(source, MustExist), to = makeRetained<BaseFile>(destination);
     std::error_code error;
     if (std::filesystem::equivalent(platform::filePath(from->path_), platform::filePath(to->path_), error))
         return false;

@@ -19,15 +19,15 @@ class BaseMutableBuffer;
 /// file leave the old one or all of the new, whatever happens meanwhile.
 class BaseFile final : public Object<"BaseFile">, public IOAbstract {
 public:
-    /// What the constructor does with the path. The first and the fourth write nothing, and log when it is missing.
+    /// What the constructor does with the path. Only the last three open a stream.
     enum OpenMode : uint8_t {
         MustExist = 0,
         CreateIfMissing = 1,
         CreateEmpty = 2,  ///< empties a file that exists
-        AnyPath = 3,
+        AnyPath = 3,      ///< accepts what is there, even nothing
         OpenForReading = 4,
         OpenEmpty = 5,        ///< empties a file that exists; for writing and reading
-        OpenForAppending = 6  ///< creates a missing file and stands at the end
+        OpenForAppending = 6  ///< creates a missing file; for writing and reading, from the end on
     };
     /// Flags for `remove`.
     enum RemoveFlag : uint32_t { WithContents = 1, WithEmptyParents = 2 };

@@ -9,6 +9,7 @@
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/inParallel.h"
 #include "fixtures/killWhileWriting.h"
 
 namespace {
@@ -149,6 +150,21 @@ TEST_F(BaseFileTest, CopiesAndMovesThatFailLeaveBothSidesAsTheyWere) {
     EXPECT_TRUE(BaseFile::movePath(a, path("c")));
     EXPECT_EQ(namesIn(""), "b c folder");
     EXPECT_EQ(contentOf("b") + contentOf("c"), "AA");
+}
+
+TEST_F(BaseFileTest, ThreadsThatReplaceOneFileDoNotMixTheirContents) {
+    BaseString* target = fileWith("shared", "0");
+    inParallel(4, [&](int thread) {
+        BaseAutoreleaseInstance threadPool;
+        BaseString* content =
+            str(std::string(200'000 + static_cast<std::size_t>(thread), static_cast<char>('1' + thread)));
+        for (int i = 0; i < 10; ++i) {
+            EXPECT_TRUE(BaseFile::writeStringToFile(target, content));
+            const auto found = BaseFile::contentsAtPath(target)->view();
+            EXPECT_EQ(found.find_first_not_of(found[0]), found.npos);
+        }
+    });
+    EXPECT_EQ(namesIn(""), "shared");
 }
 
 TEST_F(BaseFileTest, FoldersAreMadeWithTheirParentsAndOnlyWhereNoFileStands) {
