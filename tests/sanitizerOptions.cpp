@@ -6,9 +6,10 @@ const char* __tsan_default_options();
 const char* __asan_default_options() { return "allocator_may_return_null=1"; }
 const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 
-// The software renderer keeps memory until the process ends, and its threads share some without locks.
+// The software renderer keeps memory until the process ends, and its threads share some without locks. A lost display
+// leaves the X library with a lock that it has destroyed.
 const char* __lsan_default_suppressions();
 const char* __tsan_default_suppressions();
 const char* __lsan_default_suppressions() { return "leak:swrast_dri.so\n"; }
-const char* __tsan_default_suppressions() { return "race:swrast_dri.so\n"; }
+const char* __tsan_default_suppressions() { return "race:swrast_dri.so\nmutex:libX11.so\n"; }
 }
