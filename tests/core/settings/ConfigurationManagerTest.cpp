@@ -9,6 +9,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
+#include "fixtures/inParallel.h"
 #include "fixtures/killWhileWriting.h"
 
 namespace {
@@ -60,6 +61,24 @@ TEST_F(ConfigurationManagerTest, ChangesReachTheDiskByThemselves) {
     auto settings = open();
     settings->setValue("camera.distance"_S, 2);
     EXPECT_TRUE(eventually([&] { return fileOf("user/camera.json")->containsKey("distance"_S); }));
+}
+
+TEST_F(ConfigurationManagerTest, NoChangeIsLostWhileOthersAreSaved) {
+    constexpr int changes = 200;
+    const auto keyOf = [](int thread) { return formatted("camera.%d", thread); };
+    {
+        auto settings = open();
+        inParallel(4, [&](int thread) {
+            for (int i = 1; i <= changes; ++i) {
+                BaseAutoreleaseInstance turn;
+                settings->setValue(keyOf(thread), i);
+                EXPECT_EQ(settings->getIntValue(keyOf(thread)), i);
+                EXPECT_TRUE(i % 20 != thread || settings->saveChanges());
+            }
+        });
+    }
+    auto settings = open();
+    for (int thread = 0; thread < 4; ++thread) EXPECT_EQ(settings->getIntValue(keyOf(thread)), changes);
 }
 
 TEST_F(ConfigurationManagerTest, MissingSettingsHaveDefaults) {
