@@ -2,6 +2,8 @@
 
 #include <GL/glew.h>
 
+#include <utility>
+
 #include "canvas/CKVGLTex.h"
 
 namespace {
@@ -19,6 +21,7 @@ uint32_t CKVGLFbo::create(int32_t width, int32_t height) {
     const uint32_t before = boundFramebuffer();
     glGenFramebuffers(1, &framebuffer_);
     if (!framebuffer_) return 0;
+    namesWereMade();
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
     glGenRenderbuffers(1, &depthStencil_);
     if (depthStencil_) {
@@ -40,7 +43,7 @@ uint32_t CKVGLFbo::create(int32_t width, int32_t height) {
 
 bool CKVGLFbo::release() {
     if (!framebuffer_) return false;
-    if (glNamesAreAlive) {
+    if (namesAreAlive()) {
         endRenderToTexture();
         if (boundFramebuffer() == framebuffer_) glBindFramebuffer(GL_FRAMEBUFFER, 0);
         glDeleteRenderbuffers(1, &depthStencil_);
@@ -57,7 +60,7 @@ bool CKVGLFbo::isComplete() { return glCheckFramebufferStatus(GL_FRAMEBUFFER) ==
 
 bool CKVGLFbo::beginRenderToTexture(CKVGLTex* texture) {
     endRenderToTexture();
-    if (!framebuffer_ || !texture || !texture->getTextureName()) return false;
+    if (!namesAreAlive() || !texture || !texture->getTextureName()) return false;
     if (texture->getWidth() != width_ || texture->getHeight() != height_ || texture->getFormat() != GL_RGBA)
         return false;
 
@@ -75,8 +78,7 @@ bool CKVGLFbo::beginRenderToTexture(CKVGLTex* texture) {
 
 bool CKVGLFbo::endRenderToTexture() {
     texture_ = nullptr;
-    if (!isRendering_) return true;
-    isRendering_ = false;
+    if (!std::exchange(isRendering_, false) || !namesAreAlive()) return true;
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, 0, 0);
     glBindFramebuffer(GL_FRAMEBUFFER, before_.framebuffer);
@@ -87,8 +89,8 @@ bool CKVGLFbo::endRenderToTexture() {
 bool CKVGLFbo::resolve() const { return texture_ && texture_->currentTextureName(); }
 
 bool CKVGLFbo::readPixels(void* pixels) {
+    if (!namesAreAlive()) return false;
     glFlush();
-    if (!framebuffer_) return false;
     const uint32_t drawn = boundFramebuffer(GL_DRAW_FRAMEBUFFER_BINDING),
                    read = boundFramebuffer(GL_READ_FRAMEBUFFER_BINDING);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);

@@ -16,9 +16,10 @@ bool CKVGLTex::defineWithPixels(uint32_t format, int32_t width, int32_t height, 
 }
 
 uint32_t CKVGLTex::getTextureName(bool keepsPixels) {
-    if (name_) return name_;
+    if (currentTextureName()) return name_;
     glGenTextures(1, &name_);
     if (!name_) return 0;
+    namesWereMade();
     glBindTexture(GL_TEXTURE_2D, name_);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
@@ -39,7 +40,7 @@ void CKVGLTex::releaseTexture() {
 
 bool CKVGLTex::dropTexture() {
     if (!name_) return false;
-    if (glNamesAreAlive) {
+    if (namesAreAlive()) {
         glBindTexture(GL_TEXTURE_2D, 0);
         glDeleteTextures(1, &name_);
     }

@@ -37,7 +37,7 @@ public:
     bool defineWithPixels(uint32_t format, int32_t width, int32_t height, CanvasPixels pixels);
     /// Made on demand; 0 when OpenGL has none. The pixels are freed after the upload unless they are to be kept.
     uint32_t getTextureName(bool keepsPixels = false);
-    uint32_t currentTextureName() const { return name_; }
+    uint32_t currentTextureName() const { return namesAreAlive() ? name_ : 0; }
     virtual void releaseTexture();
     /// Deletes the texture but keeps its description; false when there was none.
     bool dropTexture();

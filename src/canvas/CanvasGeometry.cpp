@@ -27,8 +27,7 @@ CanvasPoint crossing(const SlopedLine& flat, const SlopedLine& steep) {
     // An axis-parallel line fixes its own coordinate exactly.
     if (flat.slope == 0) return {steep.xAt(flat.start.y), flat.start.y};
     if (steep.slope == 0) return {steep.start.x, flat.yAt(steep.start.x)};
-    const double y =
-        (flat.yAt(steep.start.x) - flat.slope * steep.slope * steep.start.y) / (1 - flat.slope * steep.slope);
+    const double y = steep.start.y + (flat.yAt(steep.start.x) - steep.start.y) / (1 - flat.slope * steep.slope);
     return {steep.xAt(y), y};
 }
 
@@ -44,10 +43,10 @@ bool intersectLines(const CanvasPoint& a, const CanvasPoint& b, const CanvasPoin
     }
     if (first.slope == second.slope) return false;
     if (first.isFlat) {
-        const double x = (second.yAt(0) - first.yAt(0)) / (first.slope - second.slope);
+        const double x = a.x + (second.yAt(a.x) - a.y) / (first.slope - second.slope);
         intersection = {x, second.slope == 0 ? second.start.y : first.yAt(x)};
     } else {
-        const double y = (second.xAt(0) - first.xAt(0)) / (first.slope - second.slope);
+        const double y = a.y + (second.xAt(a.y) - a.x) / (first.slope - second.slope);
         intersection = {second.slope == 0 ? second.start.x : first.xAt(y), y};
     }
     return true;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "canvas/CKVEnvLObj.h"
 #include "canvas/CKVGLFbo.h"
 
 bool MultisampledTarget::create(int32_t width, int32_t height, int32_t samples) {
@@ -16,6 +15,7 @@ bool MultisampledTarget::create(int32_t width, int32_t height, int32_t samples) 
     height_ = height;
     if (samples < 2) return false;
 
+    namesWereMade();
     glGenFramebuffers(1, &framebuffer_);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
     const auto attach = [&](uint32_t& buffer, GLenum format, GLenum attachment) {
@@ -44,12 +44,13 @@ void MultisampledTarget::end() {
     if (!framebuffer_) return;
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    glClear(GL_COLOR_BUFFER_BIT);
     glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
 }
 
 void MultisampledTarget::release() {
-    if (framebuffer_ && CKVEnvLObj::glNamesAreAlive) {
+    if (framebuffer_ && namesAreAlive()) {
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
         glDeleteFramebuffers(1, &framebuffer_);
         glDeleteRenderbuffers(1, &color_);

@@ -8,21 +8,22 @@
 namespace {
 
 void announceCreated() {
-    CKVEnvLObj::glNamesAreAlive = true;
+    CKVEnvLObj::contextBegan();
     NotificationCenter::notify("ogl_context_created"_S);
 }
 
-/// Listeners drop their names while these are still alive; what is left afterwards must not be deleted any more.
-void announceDestroyed() {
+/// Listeners drop their names. They delete them as well, unless another context is current by now.
+void announceDestroyed(platform::GLContext context) {
+    if (!platform::isCurrent(context)) CKVEnvLObj::contextEnded();
     NotificationCenter::notify("ogl_context_destroyed"_S);
-    CKVEnvLObj::glNamesAreAlive = false;
+    CKVEnvLObj::contextEnded();
 }
 
 }  // namespace
 
 OGLContext::~OGLContext() {
     if (!context_ || ownership_ == Borrowed) return;
-    if (platform::isCurrent(context_)) announceDestroyed();
+    if (platform::isCurrent(context_)) announceDestroyed(context_);
     deleteGLContext();
 }
 
@@ -69,7 +70,7 @@ bool OGLContext::setCurrentContext(OGLContext* context) {
     Retained<OGLContext>& slot = currentContextSlot();
     if (slot.get() == context) return true;
     if (slot) {
-        announceDestroyed();
+        announceDestroyed(slot->context_);
         ++loadId_;
     }
     slot = context;
@@ -78,7 +79,8 @@ bool OGLContext::setCurrentContext(OGLContext* context) {
 }
 
 void OGLContext::clearCurrentContext() {
-    if (!currentContextSlot()) return;
-    announceDestroyed();
-    currentContextSlot() = nullptr;
+    Retained<OGLContext>& slot = currentContextSlot();
+    if (!slot) return;
+    announceDestroyed(slot->context_);
+    slot = nullptr;
 }

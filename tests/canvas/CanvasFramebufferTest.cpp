@@ -73,15 +73,15 @@ TEST_F(CanvasFramebuffer, TexturesAreMadeAgainFromTheirDescription) {
     EXPECT_EQ(read, grey);
 }
 
-TEST_F(CanvasFramebuffer, NamesThatDiedWithTheirContextAreNotDeleted) {
-    GLuint survivor = 0;
-    {
-        CKVGLTex texture;
-        ASSERT_TRUE(texture.define(GL_RGBA, 4, 4));
-        survivor = texture.getTextureName();
-        CKVEnvLObj::glNamesAreAlive = false;  // as after the context's end; the name may be another's by now
-    }
-    CKVEnvLObj::glNamesAreAlive = true;
-    EXPECT_TRUE(glIsTexture(survivor));
-    glDeleteTextures(1, &survivor);
+TEST_F(CanvasFramebuffer, NamesThatDiedWithTheirContextAreNeitherUsedNorDeleted) {
+    CKVGLTex texture;
+    ASSERT_TRUE(texture.define(GL_RGBA, 4, 4));
+    const GLuint othersByNow = texture.getTextureName();
+    CKVEnvLObj::contextEnded();
+    CKVEnvLObj::contextBegan();
+    EXPECT_EQ(texture.currentTextureName(), 0u);
+    EXPECT_NE(texture.getTextureName(), othersByNow);
+    texture.releaseTexture();
+    EXPECT_TRUE(glIsTexture(othersByNow));
+    glDeleteTextures(1, &othersByNow);
 }

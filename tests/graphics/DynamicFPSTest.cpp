@@ -6,6 +6,7 @@
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/text/BaseMutableString.h"
+#include "fixtures/eventually.h"
 
 TEST(DynamicFPS, AnnouncesEachChangeOfTheRateOnce) {
     BaseAutoreleaseInstance pool;
@@ -20,5 +21,9 @@ TEST(DynamicFPS, AnnouncesEachChangeOfTheRateOnce) {
     governor->notifyAnimation(3);    // at most twice the usual rate
     governor->notifyAnimation(0.1);  // at least half of it
     EXPECT_EQ(rates, (std::vector<int>{60, 40, 10}));
+    EXPECT_TRUE(eventually([&] {
+        governor->update();
+        return rates.back() == 6;
+    })) << "nothing happens any more";
     NotificationCenter::unsubscribe(listener, "DynamicFPS"_S);
 }
