@@ -1,6 +1,8 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
+#include <algorithm>
+
 #include "HostWindow.h"
 
 namespace {
@@ -42,14 +44,22 @@ public:
     }
 
     Picture picture() override {
+        // X gives no pixels of what lies beside the screen.
         XWindowAttributes attributes;
         XGetWindowAttributes(display_, window_, &attributes);
-        Picture picture{attributes.width, attributes.height, {}};
-        XImage* image = XGetImage(display_, window_, 0, 0, static_cast<unsigned>(picture.width),
+        int left, top;
+        Window child;
+        XTranslateCoordinates(display_, window_, attributes.root, 0, 0, &left, &top, &child);
+        const int x = std::max(0, -left), y = std::max(0, -top);
+        Picture picture{std::min(attributes.width, WidthOfScreen(attributes.screen) - left) - x,
+                        std::min(attributes.height, HeightOfScreen(attributes.screen) - top) - y,
+                        {}};
+        if (picture.width < 1 || picture.height < 1) return {};
+        XImage* image = XGetImage(display_, window_, x, y, static_cast<unsigned>(picture.width),
                                   static_cast<unsigned>(picture.height), AllPlanes, ZPixmap);
-        for (int y = 0; image && y < picture.height; ++y) {
-            for (int x = 0; x < picture.width; ++x) {
-                const unsigned long pixel = XGetPixel(image, x, y);
+        for (int row = 0; image && row < picture.height; ++row) {
+            for (int column = 0; column < picture.width; ++column) {
+                const unsigned long pixel = XGetPixel(image, column, row);
                 for (const int shift : {16, 8, 0}) picture.pixels.push_back(static_cast<uint8_t>(pixel >> shift));
             }
         }

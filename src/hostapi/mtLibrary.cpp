@@ -90,6 +90,8 @@ mtLibrary::~mtLibrary() {
     target.release();
     OGLContext::clearCurrentContext();
     platform::deleteContext(window, context);
+    // The host may close its window now.
+    if (RenderingContext::defaultDeviceContext == window) RenderingContext::defaultDeviceContext = {};
 }
 
 void mtLibrary::initialise() {

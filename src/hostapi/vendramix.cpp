@@ -1,11 +1,10 @@
 #include "vendramix.h"
 
-#include <exception>
 #include <set>
 
 #include "core/buildInfo.h"
-#include "core/logging/BaseException.h"
 #include "core/logging/log.h"
+#include "core/threads/logExceptions.h"
 #include "hostapi/mtLibrary.h"
 
 namespace {
@@ -17,13 +16,7 @@ std::set<mtLibrary*> liveHandles;
 template <class Call>
 void serve(Call call) {
     BaseAutoreleaseInstance pool;
-    try {
-        call();
-    } catch (const BaseException& exception) {
-        logError("%S", exception.getDescription());
-    } catch (const std::exception& exception) {
-        logError("%s", exception.what());
-    }
+    runLoggingExceptions("A call of the host", call);
 }
 
 /// The same for a call that needs a handle; one that was never made or is gone has no effect.

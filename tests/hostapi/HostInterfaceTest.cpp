@@ -29,17 +29,24 @@ protected:
 
 }  // namespace
 
-TEST_F(HostInterface, DrawsIntoTheWindowFromTheFirstFrameOn) {
+TEST_F(HostInterface, DrawsIntoTheWholeWindowFromTheFirstFrameOn) {
+    const auto drawnAt = [](int x, int y) {  // the buffer keeps the frame that was shown last
+        uint8_t pixel[4] = {};
+        glReadPixels(x, y, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel);
+        return pixel[0];
+    };
     mtInit(map);
-    mtResize(map, 0, 0, 320, 200);
-    mtUpdate(map);
-    mtUpdate(map);
-    ASSERT_NE(OGLContext::getCurrentContext(), nullptr);
+    for (const int width : {320, 100}) {  // all of the window, and a part of it
+        mtResize(map, 0, 0, width, 200);
+        ASSERT_NE(OGLContext::getCurrentContext(), nullptr);
+        glClearColor(1, 1, 1, 1);
+        glClear(GL_COLOR_BUFFER_BIT);
+        ASSERT_EQ(drawnAt(50, 100), 255);
+        mtUpdate(map);
+        EXPECT_EQ(drawnAt(50, 100), 0) << "the cleared view is black";
+        EXPECT_EQ(drawnAt(300, 100), 0);
+    }
     EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
-    uint8_t pixel[4] = {1, 1, 1, 1};
-    glReadBuffer(GL_FRONT);
-    glReadPixels(160, 100, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel);
-    EXPECT_EQ(pixel[0] + pixel[1] + pixel[2], 0) << "the cleared view is black";
 }
 
 TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {

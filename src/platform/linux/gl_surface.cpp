@@ -278,13 +278,14 @@ bool swapBuffers(const NativeWindow& window) {
 }
 
 void setSwapInterval(const NativeWindow& window, int32_t interval) {
+    if (ErrorGuard::isLost(displayOf(window))) return;
+    ErrorGuard guard(window);
     using SwapInterval = void (*)(Display*, GLXDrawable, int);
     const auto set =
         reinterpret_cast<SwapInterval>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXSwapIntervalEXT")));
     const char* extensions = glXQueryExtensionsString(displayOf(window), DefaultScreen(displayOf(window)));
     if (!set || !extensions || std::string_view(extensions).find("GLX_EXT_swap_control") == std::string_view::npos)
         return;
-    ErrorGuard guard(window);
     set(displayOf(window), windowOf(window), interval);
 }
 
