@@ -1,7 +1,7 @@
 # Sourced by the commands of this project: what they need of Debian.
 
 linux_packages=(
-    g++ cmake ninja-build ccache sqlite3
+    g++ cmake ninja-build ccache sqlite3 openssl
     libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
     libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libgtest-dev libgmock-dev

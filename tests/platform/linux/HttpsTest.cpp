@@ -1,0 +1,51 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <memory>
+
+#include "communication/BaseCurlHttpRequest.h"
+#include "fixtures/TemporaryFolder.h"
+
+namespace {
+
+/// A server with a certificate for 127.0.0.1 that it signed itself. It ends after three connections.
+class TlsServer {
+public:
+    TlsServer() {
+        const std::string key = folder_.path("key.pem");
+        const std::string make =
+            "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 "
+            "-subj /CN=test -addext subjectAltName=IP:127.0.0.1 -keyout " +
+            key + " -out " + certificate() + " 2>/dev/null";
+        if (std::system(make.c_str()) != 0) return;
+        const std::string serve = "exec timeout 60 openssl s_server -www -naccept 3 -accept 127.0.0.1:0 -key " + key +
+                                  " -cert " + certificate() + " </dev/null 2>/dev/null";
+        output_.reset(popen(serve.c_str(), "r"));
+        char line[200];
+        while (port_ == 0 && std::fgets(line, sizeof line, output_.get()))
+            std::sscanf(line, "ACCEPT 127.0.0.1:%u", &port_);
+    }
+
+    std::string certificate() const { return folder_.path("certificate.pem"); }
+    BaseString* url(const char* host) const { return formatted("https://%s:%u/", host, port_); }
+
+private:
+    struct Close {
+        void operator()(std::FILE* pipe) const { pclose(pipe); }
+    };
+    const TemporaryFolder folder_;
+    std::unique_ptr<std::FILE, Close> output_;
+    unsigned port_ = 0;
+};
+
+}  // namespace
+
+TEST(HttpRequest, TrustsAServerWithAKnownCertificateForItsOwnName) {
+    const TlsServer server;
+    auto* request = make<BaseCurlHttpRequest>();
+    EXPECT_EQ(request->sendGetRequest(server.url("127.0.0.1")), nullptr) << "nobody vouches for it";
+    BaseCurlHttpRequest::setCertificates(str(server.certificate()));
+    EXPECT_NE(request->sendGetRequest(server.url("127.0.0.1")), nullptr);
+    EXPECT_EQ(request->sendGetRequest(server.url("localhost")), nullptr) << "the certificate is for another name";
+    BaseCurlHttpRequest::setCertificates(nullptr);
+}
