@@ -45,6 +45,11 @@ BaseCurlDownloadQueue::BaseCurlDownloadQueue() {
     NotificationCenter::subscribe(this, "base_connectivity_state_changed"_S, &Queue::connectivityChanged);
 }
 
+BaseCurlDownloadQueue::~BaseCurlDownloadQueue() {
+    request_->setDelegate(nullptr);
+    request_->cancelDownload();
+}
+
 // What is in the queue
 
 RequestedItem* Queue::itemForEntry(BaseDictionary* entry) {
@@ -57,10 +62,14 @@ RequestedItem* Queue::itemForEntry(BaseDictionary* entry) {
 }
 
 void Queue::didLoad() {
+    // An entry and its item have the same place in both lists, so what is no download leaves the document too.
+    order()->removeObjectsPassingTest([](BaseObject* stored) {
+        auto* entry = cast<BaseDictionary>(stored);
+        BaseString* name = entry ? entry->stringForKey("localpath"_S) : nullptr;
+        return !name || fileNames::leavesItsFolder(name->view());
+    });
     items_->removeAllObjects();
-    for (auto* entry : ItemsOf<BaseDictionary>(order()))
-        if (!fileNames::leavesItsFolder(orEmpty(entry->stringForKey("localpath"_S))->view()))
-            items_->addObject(itemForEntry(entry));
+    for (auto* entry : ItemsOf<BaseDictionary>(order())) items_->addObject(itemForEntry(entry));
     downloadNext();
 }
 
@@ -124,7 +133,8 @@ void Queue::moveItem(uint32_t from, uint32_t to) {
 
 void Queue::removeAllItems() {
     order()->removeAllObjects();
-    items_->removeAllObjectsCalling([this](BaseObject* item) { stopItem(static_cast<RequestedItem*>(item), true); });
+    for (RequestedItem* item : *items_) stopItem(item, true);
+    items_->removeAllObjects();
     saveOrder();
     announceOrder();
 }
@@ -153,6 +163,7 @@ void Queue::stop(int32_t position, bool deletesFile) {
 }
 
 void Queue::stopItem(RequestedItem* item, bool deletesFile) {
+    if (interrupted_ == item) interrupted_ = nullptr;
     if (BaseCurlHttpRequest* request = std::exchange(item->request, nullptr)) {
         request->cancelDownload();
     } else {
@@ -168,8 +179,11 @@ void Queue::stopItem(RequestedItem* item, bool deletesFile) {
 }
 
 void Queue::connectivityChanged(NotificationMessage&) {
-    for (RequestedItem* item : *items_)
-        if (BaseCurlHttpRequest* request = std::exchange(item->request, nullptr)) request->cancelDownload();
+    for (RequestedItem* item : *items_) {
+        if (!item->request) continue;
+        std::exchange(item->request, nullptr)->cancelDownload();
+        interrupted_ = item;
+    }
     if (!BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
     for (RequestedItem* item : *items_)
         if (item->state != RequestStateFinished) item->state = RequestStateWaiting;
@@ -207,11 +221,13 @@ void Queue::requestFinished(RequestedItem* item, RequestError error) {
         NotificationCenter::notify(name, data);
         if (group || isPackage) removeItem(item);
     } else if (error == RequestErrorAborted) {
+        if (interrupted_ == item) item->state = RequestStateWaiting;
         requestStateChanged(item);
     } else {
         logError("An error occured with this request, continue ?");
         removeItem(item);
     }
+    if (interrupted_ == item) interrupted_ = nullptr;
     constexpr double pause = 0.5;  // seconds
     NotificationCenter::notifyAfterDelay("QUEUE_DOWNLOAD_NEXT"_S, nullptr, this, pause);
 }

@@ -13,6 +13,7 @@ public:
     /// The first call makes the queue. Without a path it lives in memory alone.
     static BaseCurlDownloadQueue* sharedDownloadQueue(BaseString* documentPath = nullptr);
     BaseCurlDownloadQueue();
+    ~BaseCurlDownloadQueue() override;
 
     /// The local name is relative to the temporary folder; one that leads out of it is refused. The information's keys
     /// "cloudGroup" and "CORVANE_PACKAGE_ITEM_KEY" choose under which name the finished file is announced. With a body
@@ -51,5 +52,7 @@ private:
 
     const Retained<BaseTypedArray<RequestedItem>> items_ = makeRetained<BaseTypedArray<RequestedItem>>();
     const Retained<BaseCurlHttpRequest> request_ = makeRetained<BaseCurlHttpRequest>();
+    /// Its transfer was ended for a change of the connection, not by the user: it is to go on.
+    Retained<RequestedItem> interrupted_;
     std::atomic<bool> isPaused_ = false;
 };

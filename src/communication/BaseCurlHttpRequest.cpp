@@ -77,6 +77,8 @@ RequestState endState(RequestError error) {
     return error == RequestErrorAborted ? RequestStateCancelled : RequestStateFailed;
 }
 
+std::string loggedText(BaseBuffer* body) { return withoutSecrets(orEmpty(BaseString::stringWithBuffer(body))->view()); }
+
 BaseString* checksumOfFile(BaseString* path) {
     BaseFile* file = BaseFile::fileAtPath(path, BaseFile::OpenForReading);
     if (!file) return nullptr;
@@ -127,7 +129,11 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     offset_ = offset;
 
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
-    if (timeout_ > 0) curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(timeout_ * 1000)));
+    constexpr double longestTimeout = 1e6;  // seconds; more than the milliseconds of some systems can count
+    if (timeout_ > 0) {
+        const double seconds = std::clamp(timeout_.load(), 0.001, longestTimeout);
+        curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(seconds * 1000));
+    }
     if (headers) curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
     // A range counts the bytes as they are sent, so what goes on where a file ends must not be packed.
     if (offset == 0) curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
@@ -192,6 +198,8 @@ RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
 }
 
 RequestError BaseCurlHttpRequest::attempt(const Job& job) {
+    status_ = 0;
+    offset_ = 0;
     if (job.path) return attemptFile(job);
     response_ = makeRetained<BaseMutableBuffer>();
     return transfer(job, 0);
@@ -233,8 +241,7 @@ BaseMutableBuffer* BaseCurlHttpRequest::sendGetRequest(BaseString* url) {
     const RequestError error = run({.url = url, .body = {}, .path = {}, .checksum = {}});
     const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);
     if (error == RequestErrorNone) return retainAutorelease(response.get());
-    logError("HTTP request error %d for '%s': %S", status_, withoutSecrets(orEmpty(url)->view()),
-             withoutSecrets(orEmpty(BaseString::stringWithBuffer(response))->view()));
+    logError("HTTP request error %d for '%s': %S", status_, withoutSecrets(orEmpty(url)->view()), loggedText(response));
     return nullptr;
 }
 
@@ -243,14 +250,14 @@ BaseMutableBuffer* BaseCurlHttpRequest::postDataWithContentType(BaseString* url,
     if (!begin()) return nullptr;
     item_ = nullptr;
     headers_->setObjectForKey(contentType, "Content-Type"_S);
-    const std::string sent = withoutSecrets(orEmpty(BaseString::stringWithBuffer(body))->view());
-    logDebug("Send Request %s and %s", withoutSecrets(orEmpty(url)->view()), sent);
+    if (isLogged(LogLevel::Debug))
+        logDebug("Send Request %s and %s", withoutSecrets(orEmpty(url)->view()), loggedText(body));
     BaseBuffer* data = body ? body : BaseBuffer::bufferWithBytes("", 0);
     const RequestError error = run({.url = url, .body = data, .path = {}, .checksum = {}});
     const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);
     if (error == RequestErrorNone) return retainAutorelease(response.get());
-    logWarning("An error occured (%u)\nQuery %S\nresult %S\n", static_cast<uint32_t>(error), sent,
-               withoutSecrets(orEmpty(BaseString::stringWithBuffer(response))->view()));
+    logWarning("An error occured (%u)\nQuery %S\nresult %S\n", static_cast<uint32_t>(error), loggedText(body),
+               loggedText(response));
     return nullptr;
 }
 
@@ -262,7 +269,7 @@ bool BaseCurlHttpRequest::downloadToFile(BaseString* url, BaseString* path, Base
 
 void BaseCurlHttpRequest::startDownload(RequestedItem* item) {
     if (!item || !isIdle()) return;
-    stopThread();  // of the last download, which has ended
+    if (isStarted()) stopThread();  // of the last download, which has ended
     item_ = item;
     item->request = this;
     if (!begin()) return;
@@ -347,9 +354,15 @@ void BaseCurlHttpRequest::passToDelegate(NotificationMessage& message) {
         delegate->requestProgress(item, message.data->longLongForKey("BYTES_COMPLETED"_S),
                                   message.data->longLongForKey("BYTES_TOTAL"_S));
     } else if (objectsAreEqual(message.name, "REQUEST_STATE_DID_CHANGE"_S)) {
-        item->state = static_cast<RequestState>(message.data->intForKey("REQUEST_STATE"_S));
+        const auto told = static_cast<RequestState>(message.data->intForKey("REQUEST_STATE"_S));
+        // Whoever pauses or cancels does it on this thread, and so overtakes what the transfer told before.
+        const RequestState now = state_;
+        const bool isOvertaken = item == item_ && (now == RequestStatePaused || now == RequestStateCancelled);
+        item->state = isOvertaken ? now : told;
         delegate->requestStateChanged(item);
     } else {
-        delegate->requestFinished(item, static_cast<RequestError>(message.data->intForKey("REQUEST_ERROR"_S)));
+        const auto error = static_cast<RequestError>(message.data->intForKey("REQUEST_ERROR"_S));
+        item->state = endState(error);
+        delegate->requestFinished(item, error);
     }
 }

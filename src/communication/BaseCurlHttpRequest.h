@@ -3,11 +3,10 @@
 #include <atomic>
 
 #include "communication/RequestedItem.h"
+#include "core/io/BaseFile.h"
 #include "core/notifications/NotificationMessage.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/BaseMutableBuffer.h"
-
-class BaseFile;
 
 /// Hears of a download on the main thread.
 class BaseCurlHttpRequestDelegate {

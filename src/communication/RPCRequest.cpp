@@ -48,7 +48,7 @@ RPCRequestReader::Result RPCRequestReader::read(std::string_view line, RPCReques
     }
     const auto type = numberText::scanInteger(fields[0]);
     if (!type || fields.size() < 2) return Malformed;
-    request.type = static_cast<int>(type->value);
+    request.type = type->value;
     request.id = fields[1];
     request.fields.assign(fields.begin() + 2, fields.end());
     return Complete;
@@ -74,7 +74,7 @@ void RPCRequestReader::makeCall(RPCRequest& request, const char* method, std::st
 RPCRequestReader::Result RPCRequestReader::readSetting(std::string_view line, RPCRequest& request) {
     const std::size_t equals = line.find('=');
     if (equals == std::string_view::npos) return Malformed;
-    const std::string_view key = trimmed(line.substr(0, equals)), value = withoutLeadingBlanks(line.substr(equals + 1));
+    const std::string_view key = trimmed(line.substr(0, equals)), value = trimmed(line.substr(equals + 1));
     const bool isKey =
         !key.empty() && std::all_of(key.begin(), key.end(), [](char c) { return characters::isWord(c) || c == '.'; });
     if (!isKey) return Malformed;

@@ -8,7 +8,7 @@
 
 /// A line of the remote-call protocol, taken apart.
 struct RPCRequest {
-    int type = -1;
+    int64_t type = -1;
     std::string id;
     std::vector<std::string> fields;  ///< behind the type and the id
 };

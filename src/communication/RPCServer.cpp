@@ -108,7 +108,8 @@ void RPCServer::reply(std::string_view id, const std::vector<std::string_view>& 
     line.append(id);
     for (const std::string_view field : fields) {
         line.appendByte('\t');
-        line.append(field);
+        // Texts of errors may have line feeds of their own.
+        for (const char c : field) line.appendByte(c == '\n' || c == '\r' || c == '\t' ? ' ' : c);
     }
     line.appendByte('\n');
     std::lock_guard lock(writing_);
@@ -144,13 +145,13 @@ bool RPCServer::sendFile(const RPCRequest& request) {
 }
 
 bool RPCServer::receiveFile(const RPCRequest& request) {
+    const auto length = numberText::scanInteger(request.fields[2]);
+    if (!length || length->value < 0) return false;
+
     std::string fault;
     BaseString* path = pathInStorage(request.fields[0], request.fields[1], fault);
     BaseFile* file = path ? BaseFile::fileAtPath(path, BaseFile::OpenEmpty) : nullptr;
     if (path && !file) fault = "Cannot open '" + std::string(path->view()) + "' for writing";
-
-    const auto length = numberText::scanInteger(request.fields[2]);
-    if (!length || length->value < 0) return false;
     char chunk[chunkSize];
     for (int64_t left = length->value; left > 0;) {
         const std::size_t wanted = std::min<std::size_t>(chunkSize, static_cast<std::size_t>(left));

@@ -25,7 +25,9 @@ RPCServerListener* RPCServerListener::sharedInstance() { return ::sharedInstance
 RPCServerListener::RPCServerListener() : Object(listenAddress(), standardPort) {
     openIO();
     BaseTimer::startTimer(1.0, this, [this] {
-        if (isFinished()) sharedInstanceHolder<RPCServerListener>().releaseInstance();
+        if (!isFinished()) return;
+        close();  // first: the next listener needs the port
+        sharedInstanceHolder<RPCServerListener>().releaseInstance();
     });
 }
 

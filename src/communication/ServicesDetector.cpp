@@ -31,7 +31,7 @@ bool ServicesDetector::startDetection() {
         logError("calling MDnsWrapper::sharedMDNSWrapper()");
         return false;
     }
-    browsing_ = nullptr;
+    if (isStarted()) stopDetection();
     if (client->DNSServiceBrowse(&browsing_, 0, 0, BaseString::getCString(serviceType_), nullptr, &Callbacks::browsed,
                                  this)) {
         logError("calling pMDnsServiceBrowse()");

@@ -15,7 +15,7 @@ public:
     explicit ServicesDetector(BaseString* serviceType) : serviceType_(serviceType) {}
     ~ServicesDetector() override { endBrowsing(); }
 
-    /// False where the system can't discover services.
+    /// Anew where it has run before. False where the system can't discover services.
     bool startDetection();
     /// The list stays readable.
     bool stopDetection();

@@ -90,8 +90,10 @@ bool SocketAbstract::writeIO(const void* bytes, std::size_t size) {
         }
         const int error = platform::socketError();
         // Closed first: the log may lead to this very peer.
-        close();
-        logError("Socket write error : %s", platform::socketErrorText(error));
+        if (isOpen_) {
+            close();
+            logError("Socket write error : %s", platform::socketErrorText(error));
+        }
     }
     return size == 0;
 }

@@ -49,8 +49,9 @@ protected:
 
     const TemporaryFolder folder;
     const HttpServer server{[](const HttpServer::Request& request) -> HttpServer::Response {
-        return request.path == "/missing" ? HttpServer::Response{.status = 404, .body = ""}
-                                          : HttpServer::Response{.body = request.path};
+        if (request.path == "/missing") return {.status = 404, .body = ""};
+        if (request.path == "/stalls" && request.count == 1) std::this_thread::sleep_for(std::chrono::seconds(5));
+        return {.body = request.path};
     }};
     const Retained<BaseCurlDownloadQueue> queue = makeRetained<BaseCurlDownloadQueue>();
     const Retained<BaseDictionary> listener = makeRetained<BaseDictionary>();
@@ -95,6 +96,18 @@ TEST_F(DownloadQueue, WaitsForAConnectionAndForTheUser) {
     EXPECT_EQ(stateAt(0), RequestStateFinished) << "what is there isn't fetched again";
 }
 
+TEST_F(DownloadQueue, GoesOnWithWhatAChangedConnectionInterrupted) {
+    add("/stalls", "a");
+    ASSERT_TRUE(runsUntil([&] { return stateAt(0) == RequestStateRunning; }));
+    BaseConnectivityManager::sharedManager()->setConnectivityState(true, false, true);
+    ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+    EXPECT_EQ(stateAt(0), RequestStateFinished);
+
+    add("/stalls", "b");
+    queue->stop(1, true);
+    ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateCancelled; })) << "the user's stop holds";
+}
+
 TEST_F(DownloadQueue, RemembersWhatIsLeftToDo) {
     connect(false);
     BaseString* document = str(folder.path("queue.json"));
@@ -109,4 +122,10 @@ TEST_F(DownloadQueue, RemembersWhatIsLeftToDo) {
     ASSERT_EQ(again->count(), 2);
     EXPECT_TRUE(again->queueItemAtPosition(0)->localPath->view().ends_with("/c"));
     EXPECT_TRUE(again->queueItemAtPosition(1)->localPath->view().ends_with("/a"));
+
+    BaseFile::writeStringToFile(
+        document, R"({"DOWNLOAD_ORDER":[7,{"url":"u","localpath":"../x"},{"url":"u","localpath":"d"}]})"_S);
+    ASSERT_TRUE(again->load());
+    ASSERT_EQ(again->count(), 1) << "no download leaves its folder";
+    EXPECT_TRUE(again->queueItemAtPosition(0)->localPath->view().ends_with("/d"));
 }

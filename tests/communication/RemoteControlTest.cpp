@@ -20,11 +20,18 @@ namespace {
 
 constexpr const char* folderVariable = "VENDRAMIX_FOLDER_OF_SERVED_PROCESS";
 
+/// A loopback address of the served process alone: the port is the same for all that run on this machine.
+std::string addressFor(const std::string& folder) {
+    const std::size_t number = std::hash<std::string>()(folder);
+    return "127." + std::to_string(1 + number % 250) + "." + std::to_string(number / 250 % 250) + ".1";
+}
+
 /// Lets peers in, as a running map does, and never returns.
 [[noreturn]] void serveForever(const std::string& folder) {
     StoragePaths::setRootDirectory(str(folder));
     BaseFile::createDirectoryAtPath(str(folder + "/VoskelDebug"), true);
     RPCServer::enableAutomaticVoskelDebugExecuteFromDir(str(folder + "/VoskelDebug"));
+    ConfigurationManager::sharedInstance()->setValue("rpc.listenAddress"_S, str(addressFor(folder)));
     RPCServerListener::sharedInstance();
     for (;;) BaseThread::sleep(1);
 }
@@ -32,8 +39,8 @@ constexpr const char* folderVariable = "VENDRAMIX_FOLDER_OF_SERVED_PROCESS";
 /// A developer's tool.
 class Peer {
 public:
-    bool connect() {
-        stream_ = makeRetained<SocketAbstract>("127.0.0.1"_S, RPCServerListener::standardPort);
+    bool connect(const std::string& address) {
+        stream_ = makeRetained<SocketAbstract>(str(address), RPCServerListener::standardPort);
         return stream_->openIO() && readLine().starts_with("# Welcome to RPC Server.");
     }
     void send(const std::string& text) { stream_->writeIO(text.data(), text.size()); }
@@ -63,10 +70,11 @@ TEST(RemoteControl, AToolDrivesAnotherProcess) {
     const ChildProcess process("RemoteControl.AToolDrivesAnotherProcess", folderVariable, folder.path());
     if (!process.hasStarted()) GTEST_SKIP() << "this system starts no second process";
     Peer peer;
-    ASSERT_TRUE(eventually([&] { return peer.connect(); }));
+    ASSERT_TRUE(eventually([&] { return peer.connect(addressFor(folder.path())); }));
 
     // Settings, by a script that is dropped and over the connection
-    BaseFile::writeStringToFile(str(folder.path("script")), "Configuration {\n  test.dropped = [1,\"two\"]\n}\n"_S);
+    BaseFile::writeStringToFile(str(folder.path("script")),
+                                "# a comment\nConfiguration {\n  test.other = 1\n  test.dropped = [1,\"two\"]\n}\n"_S);
     ASSERT_TRUE(BaseFile::movePath(str(folder.path("script")), str(folder.path("VoskelDebug/script.voskeldebug"))));
     const auto droppedValue = [&] {
         peer.send("Configuration {\ntest.dropped = ?\n}\n");
@@ -101,8 +109,12 @@ TEST(RemoteControl, AToolDrivesAnotherProcess) {
     EXPECT_THAT(peer.readLine(), StartsWith("30\tkTest\t{\"a\":1}\t"));
     peer.readLine();  // the result of the post
 
-    // The log
-    EXPECT_THAT(peer.ask("4\t40\tdebug\t%m"), HasSubstr("OBJ("));
+    // The log, until the peer has enough of it
+    const std::string sink = peer.ask("4\t40\terror\t%m");
+    EXPECT_EQ(peer.ask("0\t41\tnull\tmissing\t[]"), "40\tError\tMethod 'missing' not found");
+    EXPECT_THAT(peer.readLine(), StartsWith("41\tERROR: "));
+    EXPECT_EQ(peer.ask("6\t42\t" + sink.substr(sink.find('\t') + 1)), "42\tnull");
+    EXPECT_THAT(peer.ask("1\t43\tnull\tmissing\t[]"), StartsWith("43\tERROR: "));
 
     peer.send("9\t50\tno such type\n");
     EXPECT_TRUE(eventually([&] { return peer.readLine() == "(end)"; }));
