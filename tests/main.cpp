@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <random>
+#include <thread>
 
 #include "core/io/StoragePaths.h"
 #include "platform/files.h"
@@ -41,5 +43,8 @@ int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new PoolPerTest());
     const DataFolder data;
-    return RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
+    // Threads of the last tests may be ending, and the search for leaks stumbles over one that vanishes meanwhile.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return result;
 }
