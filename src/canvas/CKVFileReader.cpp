@@ -7,7 +7,9 @@ bool CKVFileReader::open(const char16_t* path) {
     close();
     if (!path) return false;
     BaseAutoreleaseInstance pool;
-    file_.reset(platform::openFile(BaseString::stringWithUTF16(path)->view(), "r"));
+    const std::string_view name = BaseString::stringWithUTF16(path)->view();
+    if (platform::fileStatus(name).kind != platform::FileKind::Regular) return false;
+    file_.reset(platform::openFile(name, "r"));
     return file_ != nullptr;
 }
 

@@ -7,16 +7,12 @@
 #include "core/text/characters.h"
 #include "core/text/numberText.h"
 
+using characters::trimmed;
+
 namespace {
 
 std::string_view withoutLeadingBlanks(std::string_view text) {
     while (!text.empty() && characters::isBlank(text[0])) text.remove_prefix(1);
-    return text;
-}
-
-std::string_view trimmed(std::string_view text) {
-    text = withoutLeadingBlanks(text);
-    while (!text.empty() && characters::isBlank(text.back())) text.remove_suffix(1);
     return text;
 }
 

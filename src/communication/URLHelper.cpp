@@ -5,6 +5,7 @@
 #include "core/io/BaseURL.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/settings/ConfigurationManager.h"
+#include "core/text/characters.h"
 #include "core/values/BaseMutableBuffer.h"
 
 namespace {
@@ -26,6 +27,14 @@ constexpr Service services[] = {
     {"VoskelCatalogURL"_S, "https://catalog.vendramix.invalid/catalog"_S},
     {"VoskelNotamURL"_S, "https://notams.vendramix.invalid/get_files"_S},
 };
+
+/// Of "file:///folder/name" and of "file:///C:/folder/name".
+BaseString* localPath(BaseURL* url) {
+    BaseString* path = url->getPath();
+    const std::string_view text = path->view();
+    const bool hasDrive = text.size() > 2 && text[0] == '/' && characters::isLetter(text[1]) && text[2] == ':';
+    return hasDrive ? str(text.substr(1)) : path;
+}
 
 BaseString* setting(BaseString* key) { return ConfigurationManager::sharedInstance()->getStringValue(key); }
 
@@ -53,7 +62,7 @@ BaseBuffer* contentsOfURL(BaseURL* url) {
         request->setTimeout(url->timeout);
         return pool.keep(request->sendGetRequest(url->absoluteString()));
     }
-    return scheme == "file" ? pool.keep(BaseFile::contentsAtPath(url->getPath())) : nullptr;
+    return scheme == "file" ? pool.keep(BaseFile::contentsAtPath(localPath(url))) : nullptr;
 }
 
 BaseBuffer* contentsOfURLString(BaseString* text) { return contentsOfURL(BaseURL::urlWithString(text)); }

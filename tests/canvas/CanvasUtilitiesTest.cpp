@@ -1,8 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "canvas/CKVArray.h"
+#include "canvas/CKVFileReader.h"
 #include "canvas/CanvasGeometry.h"
 #include "canvas/CanvasText.h"
+#include "core/io/BaseFile.h"
+#include "fixtures/TemporaryFolder.h"
 
 TEST(CanvasGeometry, AnglesDifferByAtMostHalfATurn) {
     const struct { double a, b, difference; } cases[] = {{10, 350, 20}, {350, 10, -20}, {180, 0, 180}, {-180, 180, 0}};
@@ -61,6 +66,22 @@ TEST(CanvasText, ConversionNeverSplitsAPairNorForgetsTheClosingZero) {
     EXPECT_FALSE(utf8ToUTF16(units, smiley, 0));
     EXPECT_EQ(utf8CharToUTF16Unit(units[0], smiley), 4);
     EXPECT_EQ(units[0], 0xFFFD);
+}
+
+TEST(CKVFileReader, ReadsFilesAlone) {
+    const TemporaryFolder folder;
+    BaseFile::writeStringToFile(str(folder.path("shader")), "void main()"_S);
+    const auto open = [](CKVFileReader& reader, const std::string& path) {
+        return reader.open(std::filesystem::path(std::u8string(path.begin(), path.end())).u16string().c_str());
+    };
+    CKVFileReader reader;
+    ASSERT_TRUE(open(reader, folder.path("shader")));
+    char text[20] = {};
+    EXPECT_EQ(reader.size(), 11u);
+    EXPECT_EQ(reader.read(text, sizeof text), 11u);
+    EXPECT_STREQ(text, "void main()");
+    EXPECT_FALSE(open(reader, folder.path())) << "a folder";
+    EXPECT_EQ(reader.size(), 0u);
 }
 
 TEST(CKVArray, GrowsByHalfAndIsUnusableWithoutAnItemSize) {
