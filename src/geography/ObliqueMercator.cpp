@@ -47,15 +47,13 @@ ObliqueMercator::ObliqueMercator(const BaseGeoPoint& center, double azimuth) : c
         azimuth += 180;
     }
     const double sineOfAzimuth = std::sin(azimuth * degreesToRadians);
-    const double cosineOfAzimuth = std::cos(azimuth * degreesToRadians);
 
     const double latitude = centre.latitude * degreesToRadians;
     const double sine = std::sin(latitude), cosine = std::cos(latitude), hemisphere = sign(latitude);
     B = std::sqrt(1 + e2 * std::pow(cosine, 4) / (1 - e2));
     A = equatorRadius * B * std::sqrt(1 - e2) / (1 - e2 * sine * sine);
     const double D = B * std::sqrt(1 - e2) / (cosine * std::sqrt(1 - e2 * sine * sine));
-    const double root = std::sqrt(std::max(D * D, 1.0) - 1);
-    const double F = D + hemisphere * root;
+    const double F = D + hemisphere * std::sqrt(std::max(D * D, 1.0) - 1);
     E = F * std::pow(conformalTangent(latitude), B);
 
     const double skew = std::asin(std::clamp(sineOfAzimuth / D, -1.0, 1.0));
@@ -63,8 +61,7 @@ ObliqueMercator::ObliqueMercator(const BaseGeoPoint& center, double azimuth) : c
     cosineOfSkew = std::cos(skew);
     const double toCrossing = std::asin(std::clamp((F - 1 / F) / 2 * std::tan(skew), -1.0, 1.0)) / B;
     originLongitude = centre.longitude - toCrossing * radiansToDegrees;
-    const bool alongParallel = std::abs(cosineOfAzimuth) <= 1e-6;
-    centreOffset = hemisphere * std::abs(alongParallel ? A * toCrossing : A / B * std::atan2(root, cosineOfAzimuth));
+    centreOffset = double(projectPoint(centre).x) * orientation;  // counted from the crossing while it is 0
 }
 
 BasePointT<Metres> ObliqueMercator::projectPoint(const BaseGeoPoint& point) const {

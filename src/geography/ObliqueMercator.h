@@ -23,6 +23,6 @@ private:
     double E;                         ///< scales latitudes, so that the line is true to length at the centre
     double originLongitude;           ///< degrees, where the line crosses that sphere's equator
     double sineOfSkew, cosineOfSkew;  ///< of the line's azimuth at the crossing
-    double centreOffset;              ///< metres along the line from the crossing to the centre
+    double centreOffset = 0;          ///< metres along the line from the crossing to the centre
     double orientation = 1;           ///< -1 for a line that heads south: it is kept heading north
 };

@@ -34,15 +34,16 @@ TEST(ObliqueMercator, MeasuresAlongItsLineAndToTheLeftOfIt) {
 }
 
 TEST(ObliqueMercator, FindsEveryPointAgainWhateverTheAzimuth) {
-    const BaseGeoPoint centre{179.95, -17};
-    for (const double azimuth : {0.0, 30.0, 90.0, 135.0, 180.0, 270.0, 359.0})
-        for (const double bearing : {10.0, 100.0, 260.0}) {
-            const ObliqueMercator projection(centre, azimuth);
-            const BaseGeoPoint point = tenKilometresFrom(centre, bearing);
-            const BasePointT<Metres> projected = projection.projectPoint(point);
-            EXPECT_NEAR(std::hypot(double(projected.x), double(projected.y)), 10000, 0.05) << azimuth;
-            const BaseGeoPoint found = projection.unprojectPoint(projected);
-            EXPECT_NEAR(degreesFrom(-180, found.longitude - point.longitude), 0, 1e-9) << azimuth;
-            EXPECT_NEAR(found.latitude, point.latitude, 1e-9) << azimuth;
-        }
+    for (const BaseGeoPoint& centre : {BaseGeoPoint{179.95, -17}, BaseGeoPoint{6, 46}, BaseGeoPoint{6, 1e-4}})
+        for (const double azimuth : {0.0, 30.0, 90.0, 135.0, 180.0, 270.0, 359.0})
+            for (const double bearing : {10.0, 100.0, 260.0}) {
+                const ObliqueMercator projection(centre, azimuth);
+                expectAt(projection.projectPoint(centre), 0, 0, 0.001);
+                const BaseGeoPoint point = tenKilometresFrom(centre, bearing);
+                const BasePointT<Metres> projected = projection.projectPoint(point);
+                EXPECT_NEAR(std::hypot(double(projected.x), double(projected.y)), 10000, 0.05) << azimuth;
+                const BaseGeoPoint found = projection.unprojectPoint(projected);
+                EXPECT_NEAR(degreesFrom(-180, found.longitude - point.longitude), 0, 1e-9) << azimuth;
+                EXPECT_NEAR(found.latitude, point.latitude, 1e-9) << azimuth;
+            }
 }
