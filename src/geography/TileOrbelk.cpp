@@ -24,7 +24,7 @@ int32_t finerLevel(int32_t level) { return level < 2 ? level - 1 : level / 2; }
 std::vector<double> smallColumns(const BaseGeoRect& area, double edge) {
     std::vector<double> columns;
     const double first = std::floor(area.west / edge) * edge;
-    for (double west = first; west < area.east && west < first + 360; west += edge) columns.push_back(west);
+    for (double i = 0; i * edge < 360 && first + i * edge < area.east; i++) columns.push_back(first + i * edge);
     return columns;
 }
 
@@ -137,7 +137,7 @@ BaseTypedArray<TileOrbelk>* TileOrbelk::tilesInArea(BaseGeoRect area, int32_t le
     if (!area.isValid()) return nullptr;
 
     const double edge = edgeForLevel(level);
-    const bool countsFromZero = level <= 256;  // at level 256 both ways of counting meet
+    const bool countsFromZero = level <= 128;
     const double origin = countsFromZero ? 0 : largeTilesSouth;
     const double bottom = std::max(std::floor((area.south - origin) / edge) * edge + origin, southernLimit(level));
     const std::vector<double> columns = countsFromZero ? smallColumns(area, edge) : largeColumns(area, edge);

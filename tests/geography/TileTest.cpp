@@ -154,9 +154,11 @@ TEST(TileOrbelk, CoversAnAreaWithEachTileOnce) {
     EXPECT_EQ(keys(any->tilesInArea({0, 0, 30, 10}, 512)), "512_-16.0000_0.0000 512_16.0000_0.0000 ");
     EXPECT_EQ(keys(any->tilesInArea({170, 0, 200, 10}, 512)),
               "512_144.0000_0.0000 512_176.0000_0.0000 512_-176.0000_0.0000 ");
+    EXPECT_EQ(keys(any->tilesInArea({-180, 0, -170, 10}, 256)), "256_176.0000_0.0000 256_-176.0000_0.0000 ");
     EXPECT_EQ(keys(any->tilesInArea({170, 0, 190, 1}, 128)),
               "128_168.0000_0.0000 128_176.0000_0.0000 128_-176.0000_0.0000 ");
     EXPECT_EQ(any->tilesInArea(BaseGeoRect(), 1), nullptr);
+    EXPECT_EQ(any->tilesInArea({1e18, 0, 2e18, 1}, 128)->count(), 45u) << "ends also where longitudes have no degrees";
     for (const int level : {64, 128, 256, 512, 1024, 2048, 4096, 8192}) {
         BaseAutoreleaseInstance pool;
         std::set<std::string_view> distinct;
