@@ -48,6 +48,7 @@ public:
                 const auto sampled = sampleElevations(beyond, sampler, isWanted);
                 if (!sampled) return {};
                 profile.maxCorridor = std::max(profile.maxCorridor, sampled->maxCorridor);
+                profile.hasInvalid |= sampled->hasInvalid;
             }
         }
         return std::move(profile);

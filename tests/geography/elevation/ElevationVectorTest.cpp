@@ -131,6 +131,12 @@ TEST_F(ElevationVectors, TellMissingTerrainFromNone) {
     EXPECT_EQ(vector->elevationAtFraction(0), 7);
     EXPECT_EQ(vector->elevationAtFraction(1), invalidElevation);
 
+    vector->setPoints({0, 0}, {0, 0.05}, 2000, false);
+    EXPECT_FALSE(vector->isIncomplete());
+    vector->setPoints({0, 0}, {2500 / degree, 0}, 2000, true);
+    EXPECT_TRUE(vector->isIncomplete()) << "behind the end";
+
+    setLegEast(vector, 6000);
     ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>());
     vector->update();
     EXPECT_FALSE(vector->isIncomplete());
