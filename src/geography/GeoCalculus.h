@@ -65,7 +65,8 @@ public:
                              double endRadius, double startBearing, double endBearing, bool clockwise, double tolerance,
                              GeodeticMethod method = GeodeticMethod::GreatCircle);
 
-    /// The area within a distance of a line, to the metre. A ring is taken as the line along it.
+    /// The area within a distance of a line, to the metre. A ring is taken as the line along it. Empty for a distance
+    /// that isn't above 0 and below a quarter of the Earth.
     static MultiPolygonsT<CartesianGeoPointT<double>>* offsetPolygon(BasePolygonT<CartesianGeoPointT<double>>* line,
                                                                      double distance, BufferStyle style);
 

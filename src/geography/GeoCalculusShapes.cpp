@@ -95,7 +95,8 @@ void GeoCalculus::appendArcGeo(BasePolygonT<BaseGeoPoint>* target, const BaseGeo
 
 MultiPolygonsT<Vector>* GeoCalculus::offsetPolygon(VectorPolygon* line, double distance, BufferStyle style) {
     auto* const areas = make<MultiPolygonsT<Vector>>();
-    if (!(distance > 0) || std::isinf(distance)) return areas;
+    constexpr double widest = 90 * metresPerDegree;  // the plane has no more room
+    if (!(distance > 0 && distance < widest)) return areas;
     constexpr double kilometre = 1000 / metresPerDegree;
     auto* const fineLine = line->copy();
     fineLine->densify(kilometre);

@@ -208,7 +208,7 @@ TEST(GeoCalculus, BuffersOfNothingAreEmpty) {
 
     auto* const leg = make<BasePolygonT<Vector>>();
     for (const double longitude : {6.0, 7.0}) leg->appendPoint(BaseGeoPoint{longitude, 46}.toCartesian());
-    for (const double distance : {0.0, -5.0, std::nan(""), std::numeric_limits<double>::infinity()})
+    for (const double distance : {0.0, -5.0, 1e30, std::nan("")})
         EXPECT_EQ(GeoCalculus::offsetPolygon(leg, distance, BufferStyle::Round)->count(), 0u) << distance;
 }
 

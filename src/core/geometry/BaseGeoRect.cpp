@@ -113,11 +113,11 @@ BaseDictionary* BaseGeoRect::toDictionary() const {
 BaseArray* BaseGeoRect::degreeCellIds() const {
     if (!isValid()) return make<BaseArray>();
     // A rectangle can be wider than the world, but it has no more cells than that.
-    const double firstColumn = std::floor(west), endColumn = std::min(std::ceil(east), firstColumn + 361);
+    const double firstColumn = std::floor(west), columns = std::min(std::ceil(east) - firstColumn, 361.0);
     std::vector<int64_t> cells;
     for (double row = std::floor(south); row < std::ceil(north); row++)
-        for (double column = firstColumn; column < endColumn; column++)
-            cells.push_back(static_cast<int64_t>((row + 90) * 360 + degreesFrom(-180, column) + 180));
+        for (double column = 0; column < columns; column++)
+            cells.push_back(static_cast<int64_t>((row + 90) * 360 + degreesFrom(-180, firstColumn + column) + 180));
     std::sort(cells.begin(), cells.end());
     auto* result = make<BaseArray>(static_cast<uint32_t>(cells.size()));
     for (const int64_t cell : cells) result->addObject(boxed(cell));

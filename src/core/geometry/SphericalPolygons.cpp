@@ -80,7 +80,8 @@ std::vector<BaseGeoPoint> densified(std::span<const BaseGeoPoint> line, double s
             const double latitudes = line[i].latitude - previous.latitude;
             const double middle = (previous.latitude + line[i].latitude) / 2 * degreesToRadians;
             const double distance = std::hypot(latitudes, longitudes * std::cos(middle));
-            const double parts = distance > step ? std::ceil(distance / step) : 1;
+            const bool areValid = previous.isValid() && line[i].isValid();
+            const double parts = areValid && distance > step ? std::ceil(distance / step) : 1;
             for (double part = 1; part < parts; part++)
                 result.push_back(
                     {previous.longitude + longitudes * part / parts, previous.latitude + latitudes * part / parts});

@@ -21,5 +21,5 @@ std::array<T, 6> cubeFaceDistances(const CartesianBoundingBoxT<T>& box);
 /// The line with further points, evenly spaced, where neighbours lie more than a step in degrees apart.
 template <class T>
 std::vector<CartesianGeoPointT<T>> densified(std::span<const CartesianGeoPointT<T>> line, double step);
-/// The same on straight lines in longitude and latitude.
+/// The same on straight lines in longitude and latitude; none to a point that is no position.
 std::vector<BaseGeoPoint> densified(std::span<const BaseGeoPoint> line, double step);

@@ -43,7 +43,8 @@ PositionReading parseOrbelk(std::string_view tile, double x, double y) {
     const auto level = scanner.integer();
     const auto west = level && scanner.skip("_") ? scanner.number() : std::nullopt;
     const auto south = west && scanner.skip("_") ? scanner.number() : std::nullopt;
-    if (!south) return ReadingFault{1, "Orbelk tile file look like `-2_140.9801_-74.6942`"_S};
+    if (!south || !std::in_range<int32_t>(*level))
+        return ReadingFault{1, "Orbelk tile file look like `-2_140.9801_-74.6942`"_S};
     const double degreesPerPixel = TileOrbelk::edgeForLevel(static_cast<int32_t>(*level)) / pixels;
     return BaseGeoPoint{*west + x * degreesPerPixel, *south + y * degreesPerPixel};
 }

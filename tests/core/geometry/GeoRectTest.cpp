@@ -91,7 +91,8 @@ TEST(GeoRect, TouchingIsNoIntersection) {
 TEST(GeoRect, ListsTheDegreeCellsThatItTouches) {
     EXPECT_TRUE((BaseGeoRect{-0.5, -0.5, 0.5, 0.5}.degreeCellIds()->isEqual(Array(32219, 32220, 32579, 32580))));
     EXPECT_TRUE((BaseGeoRect{179.5, -90, 180.5, -89}.degreeCellIds()->isEqual(Array(0, 359))));
-    EXPECT_EQ((BaseGeoRect{0, 0, 1e9, 1}.degreeCellIds()->count()), 361u);
+    for (const double west : {0.0, 1e18})
+        EXPECT_EQ((BaseGeoRect{west, 0, west + 1e9, 1}.degreeCellIds()->count()), 361u) << west;
     EXPECT_EQ(BaseGeoRect().degreeCellIds()->count(), 0u);
 }
 

@@ -177,6 +177,10 @@ TEST(SphericalPolygon, DensifiesAlongGreatCircles) {
     ASSERT_EQ(overAntimeridian->pointCount(), 3u);
     EXPECT_EQ(overAntimeridian->pointAt(1).longitude, 180);
 
+    auto* damaged = polygon<BaseGeoPoint>({{0, 0}, {0, std::numeric_limits<double>::infinity()}, {0, 1e300}});
+    damaged->densify(1);
+    EXPECT_EQ(damaged->pointCount(), 3u);
+
     auto* antipodal = polygon<Vector>({{1, 0, 0}, {-1, 0, 0}});
     antipodal->densify(1);
     EXPECT_EQ(antipodal->pointCount(), 2u) << "no great circle is the one between them";
