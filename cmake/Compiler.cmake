@@ -12,7 +12,7 @@ endif()
 
 if(WIN32)
     add_link_options(-static)  # no library of the compiler beside ours
-    add_compile_options(-g1 -gdwarf-4)  # its symbol look-up reads no newer form
+    add_compile_options(-gdwarf-4 -g1)  # its symbol look-up reads no newer form
 endif()
 
 find_program(CCACHE ccache)

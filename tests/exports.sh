@@ -6,7 +6,7 @@ shift
 
 if [[ $library = *.dll ]]; then
     tables=$(x86_64-w64-mingw32-objdump -p "$library")
-    exported=$(sed -n '/^\[Ordinal\/Name Pointer\] Table/,/^$/s/^.*\] *\([A-Za-z_]\)/\1/p' <<<"$tables")
+    exported=$(sed -n '/^\[Ordinal\/Name Pointer\] Table/,/^$/s/^\s*\[ *[0-9]*\] //p' <<<"$tables")
     # Names that begin with api-ms- stand for system libraries that change from version to version.
     for needed in $(sed -n '/api-ms-/d; s/^.*DLL Name: //p' <<<"$tables"); do
         ls /usr/lib/x86_64-linux-gnu/wine/x86_64-windows | grep -qix "$needed" ||

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Runs a Windows program with a Windows folder of our own: wine.sh PROGRAM ARGUMENT...
-# With no program it only makes that folder ready. Windows' services go on for a while; `wine.sh stop` ends them.
+# With no program it only makes that folder ready. `wine.sh stop` ends what still runs, unless another program needs it.
 set -euo pipefail
 
 export WINEPREFIX=${XDG_CACHE_HOME:-$HOME/.cache}/vendramix/wine
@@ -8,17 +8,26 @@ export WINEDEBUG=-all
 export WINEDLLOVERRIDES="mscoree,mshtml,winedbg.exe=" # with its debugger, a crashed program often ends with success
 
 mkdir -p "$WINEPREFIX"
-if [ ! -e "$WINEPREFIX/ready" ]; then
-    (
-        flock 9
-        # The services inherit the output of the first call, so it must not be ours.
-        [ -e "$WINEPREFIX/ready" ] || wineboot -i >/dev/null 2>&1 </dev/null 9>&-
-        touch "$WINEPREFIX/ready"
-    ) 9>"$WINEPREFIX.lock"
+exec 9>"$WINEPREFIX.lock"
+
+if [ "${1-}" = stop ]; then
+    flock --nonblock 9 && wineserver -k 9>&- || true
+    exit
 fi
 
-case ${1-} in
-    "") ;;
-    stop) wineserver -k ;;
-    *) exec wine "$@" ;;
-esac
+if [ ! -e "$WINEPREFIX/ready" ]; then
+    flock 9
+    # Windows' services inherit the output of the first call, so it must not be ours.
+    [ -e "$WINEPREFIX/ready" ] || wineboot -i >/dev/null 2>&1 </dev/null 9>&-
+    touch "$WINEPREFIX/ready"
+fi
+[ $# = 0 ] && exit
+
+# A program that was killed can stay behind with its output open, and whoever reads that would wait for it.
+output=$(mktemp)
+trap 'rm "$output"' EXIT
+flock --shared 9
+status=0
+wine "$@" >"$output" 2>&1 </dev/null 9>&- || status=$?
+cat "$output"
+exit $status

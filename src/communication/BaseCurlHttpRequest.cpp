@@ -178,12 +178,14 @@ RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
         file_ = BaseFile::fileAtPath(job.path, mode);
         if (!file_) return RequestErrorNoOutput;
         RequestError error = transfer(job, file_->getOffset());
-        if (!file_->flush() && error == RequestErrorNone) error = RequestErrorTransfer;
-        file_->close();
+        if (!file_->commitAtomicWrite() && error == RequestErrorNone) error = RequestErrorTransfer;  // closes it
         file_ = nullptr;
         return error;
     };
-    const auto hasChecksum = [&] { return objectsAreEqual(checksumOfFile(job.path), job.checksum.get()); };
+    const auto hasChecksum = [&] {
+        BaseAutoreleaseInstance pool;  // closes the file
+        return objectsAreEqual(checksumOfFile(job.path), job.checksum.get());
+    };
 
     // The answer to a POST can't be gone on with.
     RequestError error = transferInto(job.body ? BaseFile::OpenEmpty : BaseFile::OpenForAppending);

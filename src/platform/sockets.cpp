@@ -162,6 +162,4 @@ int64_t sendBytes(SocketHandle socket, const void* bytes, uint64_t length) {
     }
 }
 
-void shutDownSocket(SocketHandle socket) { shutdown(systemSocket(socket), bothDirections); }
-
 }  // namespace platform

@@ -18,6 +18,20 @@ TEST(Process, KnowsItsFilesAndThreads) {
     EXPECT_FALSE(platform::otherThreadsAreGone());
 }
 
+TEST(Process, ObjectsOfAThreadAreWholeWhenItEnds) {
+    struct Farewell {
+        std::string text = "a text that is too long for the object itself";
+        std::string* heard = nullptr;
+        ~Farewell() { *heard = text; }
+    };
+    std::string heard;
+    std::thread([&] {
+        thread_local Farewell farewell;
+        farewell.heard = &heard;
+    }).join();
+    EXPECT_EQ(heard, "a text that is too long for the object itself");
+}
+
 TEST(WaitOnWord, EndsWhenTheWordChangesOrTimeIsUp) {
     std::atomic<uint32_t> word = 1;
     platform::waitOnWord(word, 1, 10);  // nobody wakes us

@@ -18,13 +18,16 @@ DebugManager* DebugManagerFile::create(std::string_view path, bool append, doubl
 DebugManagerFile::DebugManagerFile(std::FILE* openedFile, std::string_view path, double flushInterval)
     : file_(openedFile), path_(path), flushInterval_(flushInterval), lastFlushTime_(platform::monotonicSeconds()) {}
 
-DebugManagerFile::~DebugManagerFile() { std::fclose(file_); }
+DebugManagerFile::~DebugManagerFile() {
+    if (file_) std::fclose(file_);
+}
 
 void DebugManagerFile::writeLine(LogLevel, BaseMutableString* line) {
     std::lock_guard lock(mutex_);
+    if (!file_ && !(file_ = platform::openFile(path_, "a"))) return;
     std::fwrite(line->utf8(), 1, line->length(), file_);
     const double now = platform::monotonicSeconds();
-    if (now - lastFlushTime_ <= flushInterval_) return;
+    if (now - lastFlushTime_ < flushInterval_) return;
     lastFlushTime_ = now;
     flush();
 }
@@ -32,8 +35,7 @@ void DebugManagerFile::writeLine(LogLevel, BaseMutableString* line) {
 void DebugManagerFile::flush() {
     std::fflush(file_);
     if (platform::fileStatus(path_).kind != platform::FileKind::Missing) return;
-    if (std::FILE* anew = platform::openFile(path_, "a")) {
-        std::fclose(file_);
-        file_ = anew;
-    }
+    // Closed first: until then, Windows keeps the name of a deleted file.
+    std::fclose(file_);
+    file_ = platform::openFile(path_, "a");
 }

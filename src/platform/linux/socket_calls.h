@@ -18,7 +18,6 @@ namespace platform {
 /// Lets a new listener follow an ended one at once; two at a time are refused all the same.
 inline constexpr int exclusiveAddressOption = SO_REUSEADDR;
 inline constexpr int sendWithoutSignal = MSG_NOSIGNAL;
-inline constexpr int bothDirections = SHUT_RDWR;
 
 using PolledSocket = pollfd;
 

@@ -12,6 +12,7 @@ bool limitSendTime(SocketHandle socket, double seconds) {
     return setsockopt(systemSocket(socket), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) == 0;
 }
 
+void shutDownSocket(SocketHandle socket) { shutdown(systemSocket(socket), SHUT_RDWR); }
 void closeSocket(SocketHandle socket) { close(systemSocket(socket)); }
 int socketError() { return errno; }
 std::string socketErrorText(int error) { return std::system_category().message(error); }

@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 #include <io.h>
-#include <share.h>
-#include <sys/stat.h>
 #include <windows.h>
 
 #include <cerrno>
@@ -40,6 +38,10 @@ bool failed() {
         case ERROR_LOCK_VIOLATION:
             errno = EACCES;
             break;
+        case ERROR_FILE_EXISTS:
+        case ERROR_ALREADY_EXISTS:
+            errno = EEXIST;
+            break;
         case ERROR_DISK_FULL:
             errno = ENOSPC;
             break;
@@ -69,27 +71,29 @@ public:
     const HANDLE handle;
 };
 
-int openFlags(std::string_view mode) {
-    const bool updates = mode.find('+') != mode.npos;
-    int flags = _O_BINARY | _O_NOINHERIT | (updates ? _O_RDWR : mode.starts_with('r') ? _O_RDONLY : _O_WRONLY);
-    if (mode.starts_with('w')) flags |= _O_CREAT | _O_TRUNC;
-    if (mode.starts_with('a')) flags |= _O_CREAT | _O_APPEND;
-    if (mode.find('x') != mode.npos) flags |= _O_EXCL;
-    return flags;
-}
-
 }  // namespace
 
 std::filesystem::path filePath(std::string_view utf8) { return widened(utf8); }
 std::string utf8Path(const std::filesystem::path& path) { return generic(path.native()); }
 
 std::FILE* openFile(std::string_view path, std::string_view mode) {
-    const int descriptor = _wsopen(widened(path).c_str(), openFlags(mode), _SH_DENYNO, _S_IREAD | _S_IWRITE);
-    if (descriptor < 0) return nullptr;
-    std::string streamMode(1, mode.front());
-    if (mode.find('+') != mode.npos) streamMode += '+';
-    std::FILE* file = _fdopen(descriptor, (streamMode + 'b').c_str());
-    if (!file) _close(descriptor);
+    const bool reads = mode.starts_with('r'), appends = mode.starts_with('a'), updates = mode.find('+') != mode.npos;
+    const bool mustBeNew = mode.find('x') != mode.npos;
+    const DWORD access = (reads || updates ? GENERIC_READ : 0) | (!reads || updates ? GENERIC_WRITE : 0);
+    // As elsewhere, an open file can be deleted and replaced.
+    const HANDLE handle =
+        CreateFileW(widened(path).c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+                    reads       ? OPEN_EXISTING
+                    : mustBeNew ? CREATE_NEW
+                                : OPEN_ALWAYS,
+                    FILE_ATTRIBUTE_NORMAL, nullptr);
+    if (handle == INVALID_HANDLE_VALUE) return failed(), nullptr;
+    if (mode.starts_with('w')) SetEndOfFile(handle);  // opening for truncation would refuse hidden files
+
+    const int descriptor = _open_osfhandle(reinterpret_cast<intptr_t>(handle), appends ? _O_APPEND : 0);
+    const std::string streamMode{mode.front(), 'b', updates ? '+' : '\0'};
+    std::FILE* file = descriptor < 0 ? nullptr : _fdopen(descriptor, streamMode.c_str());
+    if (!file) descriptor < 0 ? CloseHandle(handle) : _close(descriptor);
     return file;
 }
 

@@ -13,7 +13,6 @@ namespace platform {
 /// Without it another program could listen on the same port and take our connections.
 inline constexpr int exclusiveAddressOption = SO_EXCLUSIVEADDRUSE;
 inline constexpr int sendWithoutSignal = 0;
-inline constexpr int bothDirections = SD_BOTH;
 
 using PolledSocket = WSAPOLLFD;
 
