@@ -101,13 +101,20 @@ bool seekFile(std::FILE* file, int64_t offset, int origin) { return _fseeki64(fi
 int64_t fileOffset(std::FILE* file) { return _ftelli64(file); }
 
 bool replaceFile(std::string_view from, std::string_view to) {
-    const std::wstring source = widened(from);
+    const std::wstring source = widened(from), target = widened(to);
     {
         const Entry content(source, GENERIC_WRITE);
         if (!content.isOpen() || !FlushFileBuffers(content.handle)) return failed();
     }
-    return MoveFileExW(source.c_str(), widened(to).c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH) ||
-           failed();
+    // Readers, virus scanners and indexers hold a file for moments only.
+    for (int attempt = 1;; ++attempt) {
+        if (MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH))
+            return true;
+        const DWORD reason = GetLastError();
+        const bool isInUse = reason == ERROR_ACCESS_DENIED || reason == ERROR_SHARING_VIOLATION;
+        if (!isInUse || attempt == 100) return failed();
+        Sleep(10);
+    }
 }
 
 FileStatus fileStatus(std::string_view path) {

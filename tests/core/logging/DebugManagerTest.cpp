@@ -149,8 +149,8 @@ TEST(Logging, AppendsToAFileAndMakesItAnew) {
         file->setLinePattern("%m%012"_S);
         logWarning("first");
         EXPECT_EQ(content(path), "before\nfirst\n");
-        std::filesystem::remove(path);
-        logWarning("lost with the file");
+        std::filesystem::rename(path, folder.path("engine.old.log"));
+        logWarning("gone with the file");
         logWarning("second");
     }
     EXPECT_EQ(content(path), "second\n");
