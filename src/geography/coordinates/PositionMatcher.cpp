@@ -194,15 +194,18 @@ std::optional<PositionReading> parseGridWithLetters(CoordinatesFormat format, st
 
     if (irish) return irishGridToGeo(place);
     if (british) return britishGridToGeo(place);
+    // Some grids are written in either order, but always have larger numbers in one direction.
+    const auto [smaller, larger] = std::minmax(place.easting, place.northing);
     switch (format) {
         case CoordinatesFormat::NZGD1949:
         case CoordinatesFormat::NZGD2000:
             return readEither(nzmgToGeo(place), CoordinatesFormat::NZGD1949, nztmToGeo(place));
-        case CoordinatesFormat::CH1903:  // east is always the larger number
-            return swissGridToGeo({std::max(place.easting, place.northing), std::min(place.easting, place.northing)});
+        case CoordinatesFormat::CH1903:
+            return swissGridToGeo({.easting = larger, .northing = smaller});
         case CoordinatesFormat::RT90:
         case CoordinatesFormat::Sweref99TM:
-            return readEither(rt90ToGeo(place), CoordinatesFormat::RT90, sweref99ToGeo(place));
+            return readEither(rt90ToGeo({.easting = smaller, .northing = larger}), CoordinatesFormat::RT90,
+                              sweref99ToGeo({.easting = smaller, .northing = larger}));
         default:
             return std::nullopt;
     }

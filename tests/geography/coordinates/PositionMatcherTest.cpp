@@ -59,6 +59,8 @@ TEST(PositionMatcher, UnderstandsNationalGrids) {
     expectMatch("NZ 2786000 6272000", taupo, 0.2);
     expectMatch("1866000 5709000", taupo, 0.2, NZGD2000);
     expectMatch("SE 1628293 6580994", stockholm, 0.05);
+    expectMatch("6580994 1628293", stockholm, 0.05, RT90);
+    expectMatch("6580822 674032", stockholm, 0.05, Sweref99TM);
     EXPECT_FALSE(matchPositionText("TQ 31000 80000", DegMinSec).succeeded());
     EXPECT_FALSE(matchPositionText("TQ 31000 80000 TQ", UKGrid).succeeded());
 }
