@@ -35,7 +35,9 @@ PositionReading utmToGeo(int64_t zone, char letter, const GridPoint& place) {
     // Band S reaches from 32 to 40 north. With a northing from elsewhere, the letter means the hemisphere.
     const bool meansHemisphere = letter == 'S' && (place.northing > 4440000 || place.northing < 3500000);
     const bool southern = letter < 'N' || meansHemisphere;
-    return transverseMercatorToGeo(place, utmGridForZone(static_cast<int32_t>(zone), southern), wgs84);
+    const auto grid = utmGridForZone(static_cast<int32_t>(zone), southern);
+    const BaseGeoPoint position = transverseMercatorToGeo(place, grid, wgs84);
+    return BaseGeoPoint{degreesFrom(-180, position.longitude), position.latitude};  // zones reach over the antimeridian
 }
 
 PositionReading upsToGeo(char letter, const GridPoint& place) {

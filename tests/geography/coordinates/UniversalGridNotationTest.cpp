@@ -86,6 +86,7 @@ TEST(MilitaryGrid, ReadsAPlaceJustInsideTheCell) {
     expectNear(parseMGRS("31UDQ"), 1.636, 48.742, 0.005);
     expectNear(parseMGRS("ZAH0000000000"), 0, 90, 0);
     expectNear(parseMGRS("BAG0000044542"), 180, -85, 2 * metre);
+    expectNear(parseMGRS("1RAG948591"), 180, 24.015, 0.001);  // a cell on the antimeridian
 
     expectFault(parseMGRS("31UDQ1234567"), 1, "the number of trailing digits (7) is odd");
     expectFault(parseMGRS("31UDQ123456123456"), 1, "too many trailing digits, maximum 10, found 12");
