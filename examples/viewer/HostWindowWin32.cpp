@@ -36,6 +36,13 @@ public:
             DispatchMessageA(&message);
         }
         listener_ = nullptr;
+        // The system may have given the window another size from the start.
+        RECT frame;
+        GetClientRect(window_, &frame);
+        if (frame.right != size_.cx || frame.bottom != size_.cy) {
+            size_ = {frame.right, frame.bottom};
+            listener.windowResized(size_.cx, size_.cy);
+        }
         return !isClosed_;
     }
 
@@ -67,17 +74,15 @@ private:
             self->isClosed_ = true;
             return 0;
         }
-        if (self && self->listener_) {
-            if (message == WM_SIZE) self->listener_->windowResized(LOWORD(lParam), HIWORD(lParam));
-            if (message >= WM_MOUSEFIRST && message <= WM_MOUSEWHEEL)
-                self->listener_->mouseMessage(message, wParam, lParam);
-        }
+        if (self && self->listener_ && message >= WM_MOUSEFIRST && message <= WM_MOUSEWHEEL)
+            self->listener_->mouseMessage(message, wParam, lParam);
         return DefWindowProcA(window, message, wParam, lParam);
     }
 
     HWND window_ = nullptr;
     HDC context_ = nullptr;
     Listener* listener_ = nullptr;
+    SIZE size_{};  ///< as the listener knows it
     bool isClosed_ = false;
 };
 

@@ -68,10 +68,11 @@ public:
     }
 
 private:
+    /// Other events stay in the queue: one may tell that the window got another size.
     void waitUntilMapped() {
         XEvent event;
-        do XWindowEvent(display_, window_, StructureNotifyMask, &event);
-        while (event.type != MapNotify);
+        XIfEvent(
+            display_, &event, [](Display*, XEvent* next, XPointer) { return Bool(next->type == MapNotify); }, nullptr);
     }
 
     static int64_t position(int x, int y) { return (static_cast<int64_t>(y & 0xFFFF) << 16) | (x & 0xFFFF); }
