@@ -188,6 +188,17 @@ BaseObject* BaseArray::removeLastObject() {
 // Changes that look at all items first: they prepare a new block without a lock and put it in place if nobody was
 // faster, else start again.
 
+namespace {
+
+SlotBlock<BaseObject*>* blockOf(const std::vector<BaseObject*>& items, uint32_t capacity) {
+    auto* block = SlotBlock<BaseObject*>::make(capacity);
+    block->count = static_cast<uint32_t>(items.size());
+    std::transform(items.begin(), items.end(), block->slots(), retain<BaseObject>);
+    return block;
+}
+
+}  // namespace
+
 bool BaseArray::commit(uint64_t seenCounter, Block* block) {
     bool isCurrent;
     {
@@ -251,11 +262,7 @@ uint32_t BaseArray::removeObjectsPassingTest(const std::function<bool(BaseObject
         BaseArrayIterator<> item(block);
         for (; item != std::default_sentinel; ++item) test(*item) ? void(++removed) : kept.push_back(*item);
         if (removed == 0) return 0;
-
-        Block* remaining = Block::make(block->capacity);
-        remaining->count = static_cast<uint32_t>(kept.size());
-        std::transform(kept.begin(), kept.end(), remaining->slots(), retain<BaseObject>);
-        if (commit(counter, remaining)) return removed;
+        if (commit(counter, blockOf(kept, block->capacity))) return removed;
     }
 }
 
@@ -271,19 +278,14 @@ uint32_t BaseArray::unique() {
     for (;;) {
         Block* block;
         const uint64_t counter = snapshot(block);
-        BaseArrayIterator<> holder(block);
-        Block* distinct = Block::make(block ? block->capacity : 0);
-        for (uint32_t i = 0; block && i < block->count; ++i) {
-            BaseObject* item = block->slots()[i];
-            if (i == 0 || !objectsAreEqual(block->slots()[i - 1], item))
-                distinct->slots()[distinct->count++] = retain(item);
-        }
-        const uint32_t removed = block ? block->count - distinct->count : 0;
-        if (removed == 0) {
-            Block::drop(distinct);
-            return 0;
-        }
-        if (commit(counter, distinct)) return removed;
+        std::vector<BaseObject*> distinct;
+        uint32_t removed = 0;
+        BaseObject* previous = nullptr;
+        BaseArrayIterator<> item(block);
+        for (; item != std::default_sentinel; previous = *item, ++item)
+            objectsAreEqual(previous, *item) ? void(++removed) : distinct.push_back(*item);
+        if (removed == 0) return 0;
+        if (commit(counter, blockOf(distinct, block->capacity))) return removed;
     }
 }
 
@@ -304,17 +306,10 @@ uint32_t BaseArray::sortUsingComparator(const std::function<bool(BaseObject*, Ba
         const uint64_t counter = snapshot(block);
         BaseArrayIterator<> holder(block);
         if (!block) return 0;
-        Block* sorted = Block::make(block->capacity);
-        sorted->count = block->count;
-        std::transform(block->slots(), block->slots() + block->count, sorted->slots(), retain<BaseObject>);
-        try {
-            std::stable_sort(sorted->slots(), sorted->slots() + sorted->count, comesBefore);
-        } catch (...) {
-            Block::drop(sorted);
-            throw;
-        }
-        const uint32_t count = sorted->count;
-        if (commit(counter, sorted)) return count;
+        // A comparator that throws leaves some items twice in what it sorts: nothing is owned there.
+        std::vector<BaseObject*> items(block->slots(), block->slots() + block->count);
+        std::stable_sort(items.begin(), items.end(), comesBefore);
+        if (commit(counter, blockOf(items, block->capacity))) return static_cast<uint32_t>(items.size());
     }
 }
 

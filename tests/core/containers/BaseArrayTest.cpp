@@ -112,6 +112,21 @@ TEST(BaseArray, ReleasesWhatLeavesIt) {
     EXPECT_EQ(array->count(), 20u);
 }
 
+TEST(BaseArray, OwnsEachItemOnceAlsoWhenAComparatorThrows) {
+    auto* array = make<BaseArray>();
+    {
+        BaseAutoreleaseInstance pool;
+        for (int i = 0; i < 100; ++i) array->addObject(str(std::to_string(i * 37 % 100)));
+    }
+    for (int left : {1, 100, 200, 300, 400}) {
+        const auto givesUp = [&left](BaseObject* a, BaseObject* b) {
+            return left-- > 0 ? compareObjects(a, b) < 0 : throw std::runtime_error("no order");
+        };
+        EXPECT_THROW(array->sortUsingComparator(givesUp), std::runtime_error);
+    }
+    for (BaseObject* item : *array) EXPECT_EQ(item->referenceCount(), 1);
+}
+
 TEST(BaseArray, ServesManyThreadsAtOnce) {
     auto* array = make<BaseArray>();
     constexpr int threadCount = 8, itemCount = 200;

@@ -18,6 +18,7 @@ public:
 }  // namespace
 
 TEST(SharedInstanceHolder, MakesOneInstanceForAllThreads) {
+    Service::made = 0;
     SharedInstanceHolder holder([]() -> BaseObject* { return new Service(); });
     EXPECT_EQ(holder.existingInstance(), nullptr);
     inParallel(8, [&](int) { EXPECT_NE(holder.instance(), nullptr); });
