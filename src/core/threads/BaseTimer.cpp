@@ -24,7 +24,10 @@ void BaseTimer::startTimer(double interval, BaseObject* owner, std::function<voi
     BaseAutoreleaseInstance pool;
     if (flags & AlsoNow) {
         BaseThread* thread = flags & OnOwnersThread ? BaseObject::parentThread(owner) : nullptr;
-        thread ? thread->runOnThread(function) : function();
+        const auto callIfOwned = [owner = Weak(owner), function] {
+            if (owner.get()) function();
+        };
+        thread ? thread->runOnThread(callIfOwned) : callIfOwned();
     }
     auto* number = BaseNumber::numberWithInteger(id);
     auto* timer = make<BaseTimer>(interval, owner, std::move(function), number, flags);

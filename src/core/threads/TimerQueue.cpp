@@ -24,8 +24,7 @@ void TimerQueue::add(BaseTimer* timer, double seconds) {
     std::lock_guard lock(mutex_);
     timer->due_ = platform::monotonicSeconds() + seconds;
     timers_.insert(timer);
-    ensureIdleThread();
-    changed_.notify_one();
+    haveNextAwaited();
 }
 
 void TimerQueue::remove(BaseTimer* timer) {
@@ -33,8 +32,8 @@ void TimerQueue::remove(BaseTimer* timer) {
     timers_.erase(timer);
 }
 
-void TimerQueue::ensureIdleThread() {
-    if (idleThreads_ > 0) return;
+void TimerQueue::haveNextAwaited() {
+    if (idleThreads_ > 0) return changed_.notify_one();
     platform::keepLibraryLoaded();
     std::thread([this] { serve(); }).detach();
     ++idleThreads_;
@@ -65,7 +64,7 @@ BaseTimer* TimerQueue::waitForDueTimer() {
         timers_.erase(timers_.begin());
         if (!BaseObject::retainIfAlive(next)) continue;  // it is dying, and waits for the lock to take itself out
         --idleThreads_;
-        ensureIdleThread();
+        haveNextAwaited();
         return next;
     }
 }

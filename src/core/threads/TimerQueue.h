@@ -22,7 +22,8 @@ private:
         bool operator()(const BaseTimer* a, const BaseTimer* b) const;
     };
 
-    void ensureIdleThread();
+    /// Lets an idle thread look which timer is next now, a new one where all are at work.
+    void haveNextAwaited();
     void serve();
     /// Kept alive by the current pool.
     BaseTimer* waitForDueTimer();

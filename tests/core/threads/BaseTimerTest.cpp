@@ -131,6 +131,12 @@ TEST_F(BaseTimerTest, CallsOnTheOwnersThread) {
         void threadMethod() override { serveCalls(); }
     };
     const auto thread = makeRetained<Owner>();
+    BaseObject::setParentThread(owner, thread);
+    BaseTimer::startTimer(1000, owner, countFiring(), 0, BaseTimer::OnOwnersThread | BaseTimer::AlsoNow);
+    owner = nullptr;
+    thread->runQueuedFunctions();
+    EXPECT_EQ(*firings, 0) << "the first call waited, and its owner died";
+
     thread->startThread();
     const auto noteThread = [thread = thread.get()] { thread->calledOn = BaseThread::getCurrentThread(); };
     BaseTimer::startTimer(0.001, thread, noteThread, 0, BaseTimer::OnOwnersThread);
