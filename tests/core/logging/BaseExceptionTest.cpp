@@ -27,8 +27,7 @@ TEST(BaseException, TellsWhatWentWrongAndWhere) {
             0u)
             << text;
         EXPECT_NE(text.find("\"no space\""), std::string::npos) << text;
-        EXPECT_NE(exception.getStackTrace()->indexOfString("TestBody"_S), -1)
-            << exception.getStackTrace()->view();
+        EXPECT_NE(exception.getStackTrace()->indexOfString("TestBody"_S), -1) << exception.getStackTrace()->view();
     }
 }
 
