@@ -39,12 +39,14 @@ bool SQLWrapper::registerLambda(SQLCallback callback, BaseString* name, int argu
     std::lock_guard lock(mutex_);
     // SQLite deletes the function in every case, also when it refuses the name.
     const auto deleteFunction = [](void* function) { delete static_cast<SQLCallback*>(function); };
-    const int result = sqlite3_create_function_v2(
-        connection_, name->utf8(), argumentCount, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
-        new SQLCallback(std::move(callback)), callFunction, nullptr, nullptr, deleteFunction);
-    if (result == SQLITE_OK)
+    const bool isRegistered =
+        connection_ &&
+        sqlite3_create_function_v2(connection_, name->utf8(), argumentCount, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+                                   new SQLCallback(std::move(callback)), callFunction, nullptr, nullptr,
+                                   deleteFunction) == SQLITE_OK;
+    if (isRegistered)
         functionOwners_->setObjectForKey(owner, name);
     else if (mode_ & SQLMode::ThrowErrors)
         throwException<SQLException>("cannot register SQL function"_S);
-    return result == SQLITE_OK;
+    return isRegistered;
 }

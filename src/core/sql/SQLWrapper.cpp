@@ -70,18 +70,23 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     BaseFile* file = BaseFile::fileAtPath(path, isReadOnly ? BaseFile::MustExist : BaseFile::CreateIfMissing);
     if (!file) return nullptr;
     DatabaseReference* reference = DatabaseReference::forFile(path);
-    std::lock_guard lock(reference->mutex);
+    std::unique_lock lock(reference->mutex);
     SQLWrapper* living = reference->target.get();
-    const bool isShared = living && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly));
-    if (isShared) return !check || living->passes(check) ? living : nullptr;
+    if (living && !living->connection()) living = nullptr;  // somebody closed it for all
+    if (living && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly))) {
+        lock.unlock();  // whoever keeps the database busy may want to open it once more
+        return !check || living->passes(check) ? living : nullptr;
+    }
 
     auto* database = new (AUTORELEASE) SQLWrapper(path, mode);
     const Step& isUsable = check ? check : hasTables;
-    bool isFine = BaseFile::fileSizeAtPath(path) > 0 && database->openDB() && database->passes(isUsable);
+    const bool isEmpty = BaseFile::fileSizeAtPath(path) == 0;
+    bool isFine = !isEmpty && database->openDB() && database->passes(isUsable);
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
     if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
         database->close();
-        isFine = file->setLength(0) && database->openDB() && database->passes(creation) && database->passes(isUsable);
+        isFine = (isEmpty || file->setLength(0)) && database->openDB() && database->passes(creation) &&
+                 database->passes(isUsable);
     }
     if (isFine) reference->target = database;
     return isFine ? database : nullptr;
@@ -89,35 +94,37 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
 
 bool SQLWrapper::openDB() {
     BaseString* path = path_->view() == inMemory ? path_.get() : BaseFile::genericPathToOS(path_);
-    const int result = mode_ & SQLMode::ReadOnly ? openReadOnly(path->utf8())
-                                                 : sqlite3_open_v2(path->utf8(), &connection_,
-                                                                   SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, nullptr);
-    if (result != SQLITE_OK) {
-        logError("Unable to open db at path %S", path_);
-        noteErrorCode(result);
-        close();
-        return false;
-    }
-    sqlite3_busy_timeout(connection_, longestWaitForLock);
-    return true;
+    const int result = mode_ & SQLMode::ReadOnly ? connectReadOnly(path->utf8())
+                                                 : connect(path->utf8(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    if (result == SQLITE_OK) return true;
+    logError("Unable to open db at path %S", path_);
+    noteErrorCode(result);
+    close();
+    return false;
 }
 
-int SQLWrapper::openReadOnly(const char* path) {
-    if (const int result = sqlite3_open_v2(path, &connection_, SQLITE_OPEN_READONLY, nullptr); result != SQLITE_OK)
-        return result;
-    sqlite3_busy_timeout(connection_, longestWaitForLock);
+int SQLWrapper::connect(const char* path, int flags, const char* fileLayer) {
+    sqlite3* connection = nullptr;
+    const int result = sqlite3_open_v2(path, &connection, flags, fileLayer);
+    if (result == SQLITE_OK) sqlite3_busy_timeout(connection, longestWaitForLock);
+    connection_ = connection;
+    return result;
+}
+
+int SQLWrapper::connectReadOnly(const char* path) {
+    if (const int result = connect(path, SQLITE_OPEN_READONLY); result != SQLITE_OK) return result;
     sqlite3_stmt* probe = nullptr;
     const int result = sqlite3_prepare_v2(connection_, "SELECT * from sqlite_master", -1, &probe, nullptr);
     sqlite3_finalize(probe);
     if (result != SQLITE_NOTADB) return result;
-    sqlite3_close(std::exchange(connection_, nullptr));
-    return sqlite3_open_v2(path, &connection_, SQLITE_OPEN_READONLY, ReadEncryptedFileLayer::registeredName());
+    close();
+    return connect(path, SQLITE_OPEN_READONLY, ReadEncryptedFileLayer::registeredName());
 }
 
 void SQLWrapper::close() {
     std::lock_guard lock(mutex_);
     statements_->clear();
-    sqlite3_close_v2(std::exchange(connection_, nullptr));
+    sqlite3_close_v2(connection_.exchange(nullptr));
 }
 
 bool SQLWrapper::passes(const Step& step) {
@@ -139,7 +146,7 @@ bool SQLWrapper::run(BaseString* sql, std::span<const SQLArgument> arguments) {
         SQLStatement* statement =
             statementFor(sql, "Multiple SQL instructions only supported without input or output"_S);
         if (statement) return runOne(statement, arguments);
-        if (!arguments.empty()) error(lastError_);
+        if (!arguments.empty() || !connection_) error(lastError_);
         runAll(sql->utf8());
         return true;
     });
@@ -174,7 +181,8 @@ void SQLWrapper::runAll(const char* sql) {
 }
 
 SQLStatement* SQLWrapper::statementFor(BaseString* sql, BaseString* whenSeveral) {
-    lastError_ = whenSeveral;
+    lastError_ = connection_ ? whenSeveral : "The database is closed"_S;
+    if (!connection_) return nullptr;
     auto* statement = static_cast<SQLStatement*>(statements_->objectForKey(sql));
     if (statement && statement->isRunning) return compileSingleStatement(sql);
     // What is missing now may be there the next time.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -81,7 +82,9 @@ private:
     static SQLWrapper* openInMemory(uint8_t mode, const Step& creation, const Step& check);
     static SQLWrapper* openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check);
     bool openDB();
-    int openReadOnly(const char* path);
+    // SQLite's result codes
+    int connect(const char* path, int flags, const char* fileLayer = nullptr);
+    int connectReadOnly(const char* path);
     bool passes(const Step& step);
 
     bool run(BaseString* sql, std::span<const SQLArgument> arguments);
@@ -110,7 +113,7 @@ private:
 
     const Retained<BaseString> path_;
     const uint8_t mode_;
-    sqlite3* connection_ = nullptr;
+    std::atomic<sqlite3*> connection_ = nullptr;
     std::recursive_mutex mutex_;
     const Retained<BaseCache> statements_;                           ///< under their text
     std::map<std::string, ColumnUnitKinds, std::less<>> unitKinds_;  ///< of each table that was asked for

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <latch>
 #include <thread>
 
 #include "core/io/BaseFile.h"
+#include "core/sql/SQLCursor.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
@@ -218,6 +220,49 @@ TEST(SQLWrapper, UsersOfOneFileShareItsConnection) {
     EXPECT_NE(writer, reader);
     EXPECT_TRUE(writer->executeQuery("INSERT INTO t VALUES(1)"_S));
     EXPECT_EQ(SQLWrapper::open(path, SQLMode::ReadOnly), writer);
+}
+
+TEST(SQLWrapper, AClosedDatabaseRefusesWorkAndIsOpenedAnew) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("shared.db"));
+    auto* closed = SQLWrapper::openWithCreationQuery(path, SQLMode::ReadWrite, "CREATE TABLE t(a)"_S);
+    ASSERT_TRUE(closed);
+    closed->close();
+    LoggedMessages log;
+    EXPECT_FALSE(closed->executeQuery("DELETE FROM t"_S));
+    EXPECT_FALSE(closed->executeQuery("INSERT INTO t VALUES(?)"_S, 1));
+    EXPECT_EQ(log.count("The database is closed"), 2);
+    EXPECT_FALSE(closed->registerLambda([](SQLCallbackContext&) {}, "f"_S, 0));
+
+    auto* opened = SQLWrapper::open(path, SQLMode::ReadWrite);
+    ASSERT_TRUE(opened);
+    EXPECT_TRUE(opened->executeQuery("DELETE FROM t"_S));
+}
+
+TEST(SQLWrapper, WhoWalksADatabaseMayOpenItWhileAnotherThreadWaitsToCheckIt) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("shared.db"));
+    auto* database = SQLWrapper::openWithCreationQuery(path, 0, "CREATE TABLE t(a); INSERT INTO t VALUES(1);"_S);
+    std::latch isChecking(1);
+    int a = 0;
+    std::thread other;
+    {
+        const SQLCursor row(database, "SELECT a FROM t"_S, &a);
+        other = std::thread([&] {
+            BaseAutoreleaseInstance threadPool;
+            EXPECT_EQ(SQLWrapper::open(path, 0, {},
+                                       [&](SQLWrapper* opened) {
+                                           isChecking.count_down();
+                                           return opened->executeQuery("SELECT a FROM t"_S);
+                                       }),
+                      database);
+        });
+        isChecking.wait();
+        EXPECT_EQ(SQLWrapper::open(path, 0), database);
+    }
+    other.join();
 }
 
 TEST(SQLWrapper, BeginsAnewWhatIsDamagedOrRefused) {
