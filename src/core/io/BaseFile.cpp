@@ -222,8 +222,10 @@ std::size_t BaseFile::getNextBytes(const uint8_t*& bytes, std::size_t max) {
 }
 
 BaseMutableBuffer* BaseFile::getContents() {
-    if (!openExisting(true) || !setOffset(0)) return nullptr;
-    const auto length = static_cast<std::size_t>(getLength());
+    // The stream is asked for its length, since another file may have come to the path.
+    if (!openExisting(true) || !platform::seekFile(stream_, 0, SEEK_END)) return nullptr;
+    const auto length = static_cast<std::size_t>(std::max<int64_t>(platform::fileOffset(stream_), 0));
+    if (!setOffset(0)) return nullptr;
     auto* contents = make<BaseMutableBuffer>(length);
     contents->setLength(length);
     const std::size_t count = readBytes(contents->mutableBytes(), contents->length());

@@ -107,6 +107,14 @@ TEST_F(BaseFileTest, AByteOrderMarkIsReadOnlyAsRawBytes) {
     EXPECT_EQ(nextBytes(tiny, 100), "ab");
 }
 
+TEST_F(BaseFileTest, ContentsAreThoseOfTheFileThatIsOpened) {
+    auto* file = make<BaseFile>(fileWith("replaced", "old"));
+    fileWith("replaced", "longer");
+    auto* contents = file->getContents();
+    ASSERT_NE(contents, nullptr);
+    EXPECT_EQ(contents->view(), "longer");
+}
+
 TEST_F(BaseFileTest, AnAtomicWriteShowsOnlyWhenItIsCommitted) {
     BaseString* target = fileWith("a.json", "old");
     {
