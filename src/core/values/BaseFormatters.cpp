@@ -20,16 +20,18 @@ void chooseUnits(BaseString* setting) {
     }
 }
 
-/// Whole degrees from 0 to 359; NaN stays.
+/// Whole degrees from 0 to 359.
 double wholeCourse(double degrees) {
     const double rounded = degrees + 0.5;
     return std::floor(rounded - 360 * std::floor(rounded / 360));
 }
 
-BaseString* course(double degrees) { return std::isnan(degrees) ? "-"_S : formatted("%03.0f°", wholeCourse(degrees)); }
+BaseString* course(double degrees) {
+    return std::isfinite(degrees) ? formatted("%03.0f°", wholeCourse(degrees)) : "-"_S;
+}
 
 BaseString* courseWithoutUnit(double degrees) {
-    return std::isnan(degrees) ? "-"_S : formatted("%03.0f", wholeCourse(degrees));
+    return std::isfinite(degrees) ? formatted("%03.0f", wholeCourse(degrees)) : "-"_S;
 }
 
 /// False also for the endless time that a flight takes without speed.
@@ -50,7 +52,7 @@ BaseString* timeWithDays(double seconds) {
     return formatted("%02u:%02u +%u", minutes / 60, minutes % 60, days);
 }
 
-BaseString* decimalHours(double seconds) { return seconds > 0 ? formatted("%.2fh", seconds / 3600) : "-"_S; }
+BaseString* decimalHours(double seconds) { return isDuration(seconds) ? formatted("%.2fh", seconds / 3600) : "-"_S; }
 
 }  // namespace
 

@@ -49,6 +49,7 @@ TEST_F(Formatters, ShowCoursesAndTimes) {
                  {"kCourse"_S, -90, unitKind::Angle, "270°"},
                  {"kCourseNoUnit"_S, 5, unitKind::Angle, "005"},
                  {"kCourse"_S, std::nan(""), unitKind::Angle, "-"},
+                 {"kCourse"_S, INFINITY, unitKind::Angle, "-"},
                  {"kETA"_S, 3725, unitKind::Time, "01:02"},
                  {"kETA"_S, 0, unitKind::Time, "-:-"},
                  {"kETAWithDays"_S, 93784, unitKind::Time, "02:03 +1"},
@@ -57,5 +58,6 @@ TEST_F(Formatters, ShowCoursesAndTimes) {
                  {"kETAWithDays"_S, INFINITY, unitKind::Time, "-:-"},
                  {"kETE"_S, 125, unitKind::Time, "02:05"},
                  {"kDecimalHours"_S, 5400, unitKind::Time, "1.50h"},
-                 {"kDecimalHours"_S, -1, unitKind::Time, "-"}});
+                 {"kDecimalHours"_S, -1, unitKind::Time, "-"},
+                 {"kDecimalHours"_S, INFINITY, unitKind::Time, "-"}});
 }
