@@ -4,7 +4,7 @@
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
-#include "core/values/FrameClock.h"
+#include "core/values/performanceClock.h"
 
 namespace {
 
@@ -19,20 +19,20 @@ DynamicFPS* DynamicFPS::sharedInstance() { return ::sharedInstance<DynamicFPS>()
 uint16_t DynamicFPS::animationRate() const { return static_cast<uint16_t>(movingRate * animationFactor_); }
 
 void DynamicFPS::notifyInteraction() {
-    lastInteraction_ = FrameClock::currentTime();
+    lastInteraction_ = frameTime();
     setFramesPerSecond(interactionRate);
 }
 
 void DynamicFPS::notifyAnimation(double factor) {
-    lastInteraction_ = FrameClock::currentTime();
+    lastInteraction_ = frameTime();
     animationFactor_ = std::clamp(factor, 0.5, 2.0);
     setFramesPerSecond(animationRate());
-    lastAnimation_ = FrameClock::currentTime();
+    lastAnimation_ = frameTime();
 }
 
 void DynamicFPS::update() {
-    FrameClock::tick();
-    const double now = FrameClock::currentTime();
+    frameClockTick();
+    const double now = frameTime();
     if (now - lastInteraction_ <= idleDelay) return;
     setFramesPerSecond(now - lastAnimation_ <= idleDelay ? animationRate() : idleRate);
 }
