@@ -11,5 +11,10 @@ const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 const char* __lsan_default_suppressions();
 const char* __tsan_default_suppressions();
 const char* __lsan_default_suppressions() { return "leak:swrast_dri.so\n"; }
-const char* __tsan_default_suppressions() { return "race:swrast_dri.so\nmutex:libX11.so\n"; }
+const char* __tsan_default_suppressions() {
+    return "race:swrast_dri.so\n"
+           "mutex:libX11.so\n"
+           // Opening a file locks a database that no other thread knows yet.
+           "deadlock:SQLWrapper::openFile\n";
+}
 }
