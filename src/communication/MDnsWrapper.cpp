@@ -12,7 +12,7 @@ MDnsWrapper* MDnsWrapper::sharedMDNSWrapper() {
 
 bool MDnsWrapper::InitMDnsLibrary() {
     static const platform::DynamicLibrary library(platform::serviceDiscoveryLibrary);
-    logDebug("hMdnsLib %d = LoadLibrary('%s')", library.isLoaded(), platform::serviceDiscoveryLibrary);
+    logDebug("hMdnsLib 0x%p = LoadLibrary('%s')", library.address(), platform::serviceDiscoveryLibrary);
     const auto bind = [](auto& function, const char* name) {
         function = library.function<std::remove_pointer_t<std::decay_t<decltype(function)>>>(name);
         return function != nullptr;

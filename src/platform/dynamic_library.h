@@ -13,6 +13,7 @@ public:
     DynamicLibrary& operator=(const DynamicLibrary&) = delete;
 
     bool isLoaded() const { return handle; }
+    const void* address() const { return handle; }  ///< for logs; null when it isn't loaded
 
     /// Null when the library isn't loaded or has no such function.
     template <class Function>
