@@ -151,7 +151,8 @@ BaseTypedArray<TileOrbelk>* TileOrbelk::tilesInArea(BaseGeoRect area, int32_t le
 BaseArray* TileOrbelk::lodList(int32_t from, int32_t to) {
     auto* levels = make<BaseArray>();
     const bool isAscending = from < to;
-    for (int32_t level = from; isAscending ? level <= to : level >= to;
+    const int32_t last = isAscending ? std::min(to, wholeWorld) : to;
+    for (int32_t level = from; isAscending ? level <= last : level >= last;
          level = isAscending ? coarserLevel(level) : finerLevel(level))
         levels->addObject(boxed(level));
     return levels;

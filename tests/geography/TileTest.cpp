@@ -147,6 +147,7 @@ TEST(TileOrbelk, ListsItsLevels) {
     EXPECT_TRUE(tile->lodList(1, 16)->isEqual(Array(1, 2, 4, 8, 16)));
     EXPECT_TRUE(tile->lodList(-2, 2)->isEqual(Array(-2, -1, 0, 1, 2)));
     EXPECT_TRUE(tile->lodList(16, 1)->isEqual(Array(16, 8, 4, 2, 1)));
+    EXPECT_TRUE(tile->lodList(4096, INT32_MAX)->isEqual(Array(4096, 8192)));
 }
 
 TEST(TileOrbelk, CoversAnAreaWithEachTileOnce) {
