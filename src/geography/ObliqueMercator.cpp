@@ -12,6 +12,12 @@ namespace {
 constexpr double equatorRadius = 6378137;
 constexpr double e = 0.08181919084262149, e2 = 0.006694379990141316, e4 = e2 * e2, e6 = e4 * e2, e8 = e4 * e4;
 
+/// In radians, and off the poles by a centimetre: they have no place on the sphere that keeps angles.
+double latitudeOf(const BaseGeoPoint& point) {
+    constexpr double highest = 90 - 1e-7;
+    return std::clamp(point.latitude, -highest, highest) * degreesToRadians;
+}
+
 /// t: the tangent of half the angle from the pole, on the sphere that keeps angles.
 double conformalTangent(double latitude) {
     const double sine = std::sin(latitude);
@@ -48,12 +54,12 @@ ObliqueMercator::ObliqueMercator(const BaseGeoPoint& center, double azimuth) : c
     }
     const double sineOfAzimuth = std::sin(azimuth * degreesToRadians);
 
-    const double latitude = centre.latitude * degreesToRadians;
+    const double latitude = latitudeOf(centre);
     const double sine = std::sin(latitude), cosine = std::cos(latitude), hemisphere = sign(latitude);
     B = std::sqrt(1 + e2 * std::pow(cosine, 4) / (1 - e2));
     A = equatorRadius * B * std::sqrt(1 - e2) / (1 - e2 * sine * sine);
     const double D = B * std::sqrt(1 - e2) / (cosine * std::sqrt(1 - e2 * sine * sine));
-    const double F = D + hemisphere * std::sqrt(std::max(D * D, 1.0) - 1);
+    const double F = std::pow(D + std::sqrt(std::max(D * D, 1.0) - 1), hemisphere);
     E = F * std::pow(conformalTangent(latitude), B);
 
     const double skew = std::asin(std::clamp(sineOfAzimuth / D, -1.0, 1.0));
@@ -68,7 +74,7 @@ BasePointT<Metres> ObliqueMercator::projectPoint(const BaseGeoPoint& point) cons
     // The sphere is wound round more than once: a whole turn of longitude is not the same place on it.
     const double nearCentre = degreesFrom(centre.longitude - 180, point.longitude);
     const double longitude = B * (nearCentre - originLongitude) * degreesToRadians;
-    const double Q = E / std::pow(conformalTangent(point.latitude * degreesToRadians), B);
+    const double Q = E / std::pow(conformalTangent(latitudeOf(point)), B);
     const double S = (Q - 1 / Q) / 2, T = (Q + 1 / Q) / 2, V = std::sin(longitude);
     const double U = (S * sineOfSkew - V * cosineOfSkew) / T;
     const double along = A / B * std::atan2(S * cosineOfSkew + V * sineOfSkew, std::cos(longitude));

@@ -200,6 +200,22 @@ TEST(GeoCalculus, BuffersHoldWhatIsNearTheirLine) {
         }
 }
 
+TEST(GeoCalculus, BuffersReachOverThePoles) {
+    for (const double pole : {-90.0, 90.0}) {
+        auto* const line = make<BasePolygonT<Vector>>();
+        for (const double longitude : {30.0, -150.0})
+            line->appendPoint(BaseGeoPoint{longitude, pole / 90 * 88}.toCartesian());
+        auto* const areas = GeoCalculus::offsetPolygon(line, 10000, BufferStyle::Round);
+        ASSERT_EQ(areas->count(), 1u) << pole;
+        const auto contains = [&](const BaseGeoPoint& point) {
+            return areas->objectAtIndex(0)->containsPoint(point.toCartesian());
+        };
+        EXPECT_TRUE(contains({0, pole}));
+        EXPECT_TRUE(contains({120, pole / 90 * 89.92}));
+        EXPECT_FALSE(contains({120, pole / 90 * 89.9}));
+    }
+}
+
 TEST(GeoCalculus, BuffersOfNothingAreEmpty) {
     auto* const line = make<BasePolygonT<Vector>>();
     EXPECT_EQ(GeoCalculus::offsetPolygon(line, 1000, BufferStyle::Round)->count(), 0u);
