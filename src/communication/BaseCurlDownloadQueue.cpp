@@ -179,15 +179,16 @@ void Queue::stopItem(RequestedItem* item, bool deletesFile) {
 }
 
 void Queue::connectivityChanged(NotificationMessage&) {
+    const bool isAllowed = BaseConnectivityManager::sharedManager()->isDownloadAllowed();
     for (RequestedItem* item : *items_) {
-        if (!item->request) continue;
-        std::exchange(item->request, nullptr)->cancelDownload();
-        interrupted_ = item;
+        if (item->request) {  // how it ended is still to be told: perhaps all of the file is there
+            interrupted_ = item;
+            item->request->cancelDownload();
+        } else if (isAllowed && item->state != RequestStateFinished) {
+            item->state = RequestStateWaiting;
+        }
     }
-    if (!BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
-    for (RequestedItem* item : *items_)
-        if (item->state != RequestStateFinished) item->state = RequestStateWaiting;
-    downloadNext();
+    if (isAllowed) downloadNext();
 }
 
 // What the request reports
