@@ -28,6 +28,9 @@ output=$(mktemp)
 trap 'rm "$output"' EXIT
 flock --shared 9
 status=0
-wine "$@" >"$output" 2>&1 </dev/null 9>&- || status=$?
+# Wine kills a program that is slow to go after its end. `start` tells how it ended all the same.
+program=$(realpath "$1")
+shift
+wine start /wait /b /unix "$program" "$@" >"$output" 2>&1 </dev/null 9>&- || status=$?
 cat "$output"
 exit $status
