@@ -29,3 +29,6 @@ install() {
     "${as_root[@]}" apt-get -qq update
     "${as_root[@]}" apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
 }
+
+# What one checkout has compiled, another finds again.
+export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=true
