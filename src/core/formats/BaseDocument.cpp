@@ -33,6 +33,7 @@ std::unique_lock<std::recursive_mutex> BaseDocument::lock() {
 void BaseDocument::setFilePath(BaseString* path) {
     const auto locked = lock();
     modified_ = !objectsAreEqual(filePath(), path);
+    if (modified_) hidesFile_ = false;  // that was the other one
     filePath_.set(path);
 }
 
@@ -109,7 +110,8 @@ bool BaseDocument::save() {
     if (!path) return false;
     willSave();
     modified_ = false;  // what changes from here on is for the next save
-    if (hidesFile_ && BaseFile::movePath(path, formatted("%S.damaged", path))) hidesFile_ = false;
+    if (hidesFile_)
+        hidesFile_ = BaseFile::fileExistsAtPath(path) && !BaseFile::movePath(path, formatted("%S.damaged", path));
     if (hidesFile_ || !saveContent()) {
         modified_ = true;
         return false;

@@ -2,12 +2,12 @@
 
 #include <cmath>
 
-#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/settings/WindowsRegistry.h"
 #include "core/settings/defaultSettings.h"
+#include "core/text/Format.h"
 #include "core/values/BaseNumber.h"
 #include "platform/data_root.h"
 #include "platform/process.h"
@@ -60,7 +60,6 @@ ConfigurationManager* ConfigurationManager::existingInstance() {
 ConfigurationManager::ConfigurationManager(BaseString* folder)
     : BaseThread(false), folder_(folder ? folder : defaultFolder()) {
     BaseAutoreleaseInstance pool;
-    for (const char* level : levelNames) BaseFile::createDirectoryAtPath(formatted("%S%P", folder_.get(), level), true);
     if (!getBoolValue("useConfigMgr"_S)) importPreviousSettings();
     startThread();
 }

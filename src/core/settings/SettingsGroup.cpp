@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/formats/BaseTEA.h"
+#include "core/io/BaseFile.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/BaseDeviceIdentifier.h"
 #include "core/text/characters.h"
@@ -48,6 +49,7 @@ BaseString* deciphered(BaseString* stored) {
 
 SettingsGroup::SettingsGroup(BaseString* filePath, std::function<void()> changed)
     : BaseDocument(hashModeOf(filePath), Unlocked, checksumKey), changed_(std::move(changed)) {
+    BaseFile::createDirectoryAtPath(filePath->stringByDeletingLastPathComponent(), true);
     setFilePath(filePath);
     load();
     setModified(false);  // a missing file needs no empty one
@@ -75,15 +77,25 @@ void SettingsGroup::removeValue(BaseString* key) {
     if (content->removeObjectForKey(key)) tellChange(key, nullptr, KeyValueSetResult::Removed);
 }
 
+/// Ends the observations that pass the test. They are to be dropped after the lock: their functions may own objects
+/// that turn to the settings when they die.
+template <class Test>
+std::vector<SettingsGroup::Observation> SettingsGroup::takeObservations(Test test) {
+    const auto taken = std::stable_partition(observations_.begin(), observations_.end(), std::not_fn(test));
+    std::vector<Observation> result(taken, observations_.end());
+    observations_.erase(taken, observations_.end());
+    return result;
+}
+
 void SettingsGroup::tellChange(BaseString* key, BaseObject* value, KeyValueSetResult change) {
     if (change == KeyValueSetResult::Unchanged) return;
     setModified(true);
     changed_();
 
-    std::vector<Observation> told;
+    std::vector<Observation> told, ended;
     {
         std::lock_guard lock(observationsMutex_);
-        std::erase_if(observations_, [](const Observation& one) { return !one.subscription->subscriber->getObject(); });
+        ended = takeObservations([](const Observation& one) { return !one.subscription->subscriber->getObject(); });
         std::copy_if(observations_.begin(), observations_.end(), std::back_inserter(told),
                      [key](const Observation& one) { return one.key->isEqual(key); });
     }
@@ -115,8 +127,9 @@ void SettingsGroup::addObserver(BaseObject* observer, BaseString* key, Observer 
 void SettingsGroup::removeObserver(BaseObject* observer, BaseString* key) {
     BaseAutoreleaseInstance pool;
     WeakRefObject* reference = BaseObject::weakReference(observer);
+    std::vector<Observation> ended;
     std::lock_guard lock(observationsMutex_);
-    std::erase_if(observations_, [&](const Observation& one) {
+    ended = takeObservations([&](const Observation& one) {
         return one.subscription->subscriber.get() == reference && one.key->isEqual(key);
     });
 }

@@ -18,7 +18,8 @@ class SettingsGroup final : public BaseDocument {
 public:
     using Observer = std::function<void(ConfigurationMessage&)>;
 
-    /// Loads the file. `changed` is called after each effective change, on the thread that made it.
+    /// Loads the file, whose folder is made if it is missing. `changed` is called after each effective change, on the
+    /// thread that made it.
     SettingsGroup(BaseString* filePath, std::function<void()> changed);
 
     BaseObject* getValue(BaseString* key);
@@ -43,6 +44,8 @@ private:
     };
 
     void tellChange(BaseString* key, BaseObject* value, KeyValueSetResult change);
+    template <class Test>
+    std::vector<Observation> takeObservations(Test test);
 
     const std::function<void()> changed_;
     std::mutex observationsMutex_;

@@ -73,6 +73,24 @@ TEST_F(BaseDocumentTest, AChangedFileIsNotTakenButKept) {
     EXPECT_TRUE(notes->load());
 }
 
+TEST_F(BaseDocumentTest, ADamagedFileThatIsGoneDisturbsNoSave) {
+    const auto notes = notesAt(file);
+    const auto failToLoad = [&] {
+        BaseFile::writeStringToFile(file, "{"_S);
+        ASSERT_FALSE(notes->load());
+    };
+    failToLoad();
+    BaseFile::deleteFile(file);
+    EXPECT_TRUE(notes->save());
+
+    failToLoad();
+    BaseString* other = str(folder.path("other.json"));
+    BaseFile::writeStringToFile(other, "{}"_S);
+    notes->setFilePath(other);
+    EXPECT_TRUE(notes->save());
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("other.json.damaged"))));
+}
+
 TEST_F(BaseDocumentTest, TheHashModeSaysWhichFilesAreTaken) {
     const struct {
         const char* text;

@@ -50,11 +50,13 @@ TEST_F(ConfigurationManagerTest, SettingsAreThereAtTheNextStart) {
     auto settings = open();
     settings->setValue("elevationGraph"_S, false);
     settings->setValue("a.b.c"_S, "last part"_S);
+    settings->setValue("routes/alps.color"_S, "red"_S);
     EXPECT_EQ(settings->getDoubleValue("camera.distance"_S), 1.5);
     EXPECT_TRUE(settings->saveChanges());
     EXPECT_EQ(fileOf("user/camera.json")->dictionaryForKey("distance"_S)->doubleForKey("value"_S), 1.5);
     EXPECT_TRUE(fileOf("user/default.json")->containsKey("elevationGraph"_S));
     EXPECT_TRUE(fileOf("user/default.json")->containsKey("c"_S));
+    EXPECT_TRUE(fileOf("user/routes/alps.json")->containsKey("color"_S));
 }
 
 TEST_F(ConfigurationManagerTest, ChangesReachTheDiskByThemselves) {
@@ -134,6 +136,25 @@ TEST_F(ConfigurationManagerTest, ObserversHearOfEveryChange) {
     settings->removeValue("camera.distance"_S);
     EXPECT_THAT(observer->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)", "distance=(null) (2)"));
     EXPECT_THAT(silent->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)"));
+}
+
+TEST_F(ConfigurationManagerTest, WhatAnObserverOwnsMayTurnToTheSettingsWhenItDies) {
+    class Guest : public Object<"Guest"> {
+    public:
+        explicit Guest(ConfigurationManager* settings) : settings(settings) {}
+        ~Guest() override { settings->removeObserver(settings, "camera.distance"_S); }
+        ConfigurationManager* const settings;
+    };
+    auto settings = open();
+    const auto observe = [&](Observer* observer) {
+        settings->addObserver(observer, "camera.distance"_S,
+                              [guest = makeRetained<Guest>(settings.get())](ConfigurationMessage&) {});
+    };
+    const auto observer = makeRetained<Observer>();
+    observe(observer);
+    settings->removeObserver(observer, "camera.distance"_S);
+    observe(makeRetained<Observer>().get());
+    EXPECT_TRUE(settings->setValue("camera.distance"_S, 1)) << "which forgets the observer that died";
 }
 
 TEST_F(ConfigurationManagerTest, AFileEditedByHandIsDiscardedUnlessItIsMeantToBe) {
