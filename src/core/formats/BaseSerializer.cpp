@@ -384,7 +384,9 @@ BaseObject* BaseSerializer::extractFile(BaseDictionary* attributes, int64_t size
         throwException<IOException>(formatted("The file name %q leads elsewhere", name));
 
     auto* file = make<BaseFile>(formatted("%S%P", folder, name));
-    const bool isOpen = file->beginAtomicWrite(attributes->boolForKey("fa_res"_S));
+    // What a longer file left behind can't be continued: its end would stay.
+    const bool isOpen = file->beginAtomicWrite(attributes->boolForKey("fa_res"_S)) &&
+                        (file->getLength() <= size || file->beginAtomicWrite(false));
     if (!isOpen || start < 0 || start > std::min(size, file->getLength()) || !file->setOffset(start))
         throwException<IOException>(Dict("path"_S, file->getPath()));
     countBytes(start);

@@ -53,9 +53,13 @@ BaseImage::BaseImage(uint16_t creationMode) : creationMode_(creationMode) {}
 BaseImage::~BaseImage() { releasePixels(); }
 
 void BaseImage::releasePixels() {
-    if (!mapping_) std::free(pixels_);
+    if (mapping_) {
+        mapping_ = nullptr;  // first, as Windows deletes no mapped file
+        cacheFile_ = nullptr;
+    } else {
+        std::free(pixels_);
+    }
     pixels_ = nullptr;
-    mapping_ = nullptr;
     width_ = height_ = stride_ = allocatedHeight_ = bytesPerPixel_ = 0;
 }
 

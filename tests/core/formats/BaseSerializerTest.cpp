@@ -139,6 +139,18 @@ TEST_F(BaseSerializerTest, AFileThatBreaksOffLeavesNothingBehind) {
     EXPECT_EQ(make<BaseFile>(path("out"))->contentsOfDirectory(true)->count(), 0u);
 }
 
+TEST_F(BaseSerializerTest, AResumedFileHasNoEndOfALongerOne) {
+    BaseFile::createDirectoryAtPath(path("out"), false);
+    fileWith("out/.a.txt.partial", "what is left of a longer file");
+    auto* buffer = make<BaseMutableBuffer>("\x02\x00", 2);
+    buffer->appendBuffer(serialized(Dict("fa_name"_S, "a.txt"_S, "fa_size"_S, 2, "fa_res"_S, true)));
+    buffer->appendString("hi"_S);
+    const auto serializer = makeRetained<BaseSerializer>(buffer);
+    serializer->setDestinationFolder(path("out"));
+    EXPECT_TRUE(serializer->unserializeObjectFromIO());
+    EXPECT_EQ(contentOf(path("out/a.txt")), "hi");
+}
+
 TEST_F(BaseSerializerTest, FilesStayInTheFolderThatTheyAreMeantFor) {
     class IntoFolder : public BaseSerializerDelegate {
     public:

@@ -62,6 +62,8 @@ TEST(BaseImage, OptionsDecideHowPixelsLie) {
         EXPECT_EQ(image->allocatedHeight(), c.allocatedHeight) << c.mode;
         image->fillWithColor(1, 1, 1, 1);
         EXPECT_EQ(image->getPixelData()[image->byteSize() / c.stride * c.stride - 2], 255) << c.mode;
+        ASSERT_TRUE(image->allocatePixels(2 * c.width, c.height, c.bytesPerPixel)) << c.mode;
+        EXPECT_EQ(image->getPixelData()[0], 0) << "new pixels are transparent";
     }
     EXPECT_EQ(BaseImage::currentCreationMode(), 0);
     EXPECT_EQ(BaseImage::imageWithSize(0, 10, 4)->getPixelData(), nullptr);
