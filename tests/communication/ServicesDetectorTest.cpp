@@ -25,7 +25,7 @@ TEST(ServicesDetector, TellsOfServicesThatComeAndGoAndWaitsForNoneThatIsSilent) 
         BaseEventLoop::sharedInstance()->drain();
         return lists.size() == 2;
     }));
-    EXPECT_EQ(lists[0], R"([{"mdns_host":"localhost","mdns_port":4711,"mdns_service_name":"feed"}])");
+    EXPECT_EQ(lists[0], R"([{"mdns_host":"127.0.0.1","mdns_port":4711,"mdns_service_name":"feed"}])");
     EXPECT_EQ(lists[1], "[]");
     EXPECT_TRUE(detector->stopDetection()) << "though a service that was announced doesn't answer";
     EXPECT_EQ(detector->serviceWithName("silent"_S), nullptr);

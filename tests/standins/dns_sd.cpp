@@ -66,7 +66,7 @@ PUBLISHED int32_t DNSServiceProcessResult(void* service) {
     if (platform::receiveBytes(operation->near, &message, 1) != 1) return -1;
     if (operation->resolved) {
         constexpr uint16_t port4711 = 0x6712;  // as the network writes it
-        operation->resolved(service, 0, 0, 0, "feed._test._tcp.local.", "localhost", port4711, 0, nullptr,
+        operation->resolved(service, 0, 0, 0, "feed._test._tcp.local.", "127.0.0.1", port4711, 0, nullptr,
                             operation->context);
         return 0;
     }

@@ -4,6 +4,7 @@
 
 #include "core/logging/BaseException.h"
 #include "core/threads/BaseEventLoop.h"
+#include "core/threads/BaseTimer.h"
 #include "core/threads/mainThread.h"
 #include "core/values/BaseNumber.h"
 #include "fixtures/LoggedMessages.h"
@@ -158,6 +159,8 @@ TEST(NotificationCenter, PostsLaterUnlessTooManyWait) {
     setMainThread();
     LoggedMessages log;
     const auto listener = makeRetained<Listener>("later"_S);
+    // Earlier tests may have left posts that wait.
+    ASSERT_TRUE(eventually([] { return BaseTimer::timerCountForObject(NotificationCenter::sharedInstance()) == 0; }));
     std::atomic<int> accepted = 0;
     inParallel(8, [&](int) {
         for (int i = 0; i < 33; ++i)
