@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <semaphore>
+#include <atomic>
 
 #include "core/values/PretendingTime.h"
+#include "fixtures/eventually.h"
 
 namespace {
 
@@ -17,13 +18,13 @@ struct Search {
 struct Record {
     std::vector<Search> searches;
     bool fails = false;
-    std::counting_semaphore<> isUpdated{0}, isGone{0};
+    std::atomic<int> updates = 0, deaths = 0;
 };
 
 class RecordingCache final : public AreaCache {
 public:
     RecordingCache(Record& record, bool isSynchronous) : AreaCache(isSynchronous), record(record) {}
-    ~RecordingCache() override { record.isGone.release(); }
+    ~RecordingCache() override { ++record.deaths; }
 
     Record& record;
 
@@ -32,7 +33,7 @@ protected:
         record.searches.push_back({centre, radius});
         return record.fails ? nullptr : Array(static_cast<int>(record.searches.size()));
     }
-    void cacheDidUpdate() override { record.isUpdated.release(); }
+    void cacheDidUpdate() override { ++record.updates; }
 };
 
 /// Moves away from (0, 0) by metres.
@@ -97,7 +98,6 @@ TEST(AreaCache, MayDieInItsOwnSearch) {
         cache->setMaxRadius(10000);
         cache->updateForPosition(east(0), 5000);
     }
-    record.isUpdated.acquire();
-    record.isGone.acquire();
+    ASSERT_TRUE(eventually([&] { return record.updates == 1 && record.deaths == 1; }));
     EXPECT_EQ(record.searches.size(), 1u);
 }

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
-#include <latch>
+#include <future>
 #include <thread>
 
 #include "core/io/BaseFile.h"
@@ -245,7 +245,7 @@ TEST(SQLWrapper, WhoWalksADatabaseMayOpenItWhileAnotherThreadWaitsToCheckIt) {
     const TemporaryFolder folder;
     BaseString* path = str(folder.path("shared.db"));
     auto* database = SQLWrapper::openWithCreationQuery(path, 0, "CREATE TABLE t(a); INSERT INTO t VALUES(1);"_S);
-    std::latch isChecking(1);
+    std::promise<void> isChecking;
     int a = 0;
     std::thread other;
     {
@@ -254,12 +254,12 @@ TEST(SQLWrapper, WhoWalksADatabaseMayOpenItWhileAnotherThreadWaitsToCheckIt) {
             BaseAutoreleaseInstance threadPool;
             EXPECT_EQ(SQLWrapper::open(path, 0, {},
                                        [&](SQLWrapper* opened) {
-                                           isChecking.count_down();
+                                           isChecking.set_value();
                                            return opened->executeQuery("SELECT a FROM t"_S);
                                        }),
                       database);
         });
-        isChecking.wait();
+        isChecking.get_future().wait();
         EXPECT_EQ(SQLWrapper::open(path, 0), database);
     }
     other.join();
