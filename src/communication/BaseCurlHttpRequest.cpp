@@ -79,15 +79,6 @@ RequestState endState(RequestError error) {
 
 std::string loggedText(BaseBuffer* body) { return withoutSecrets(orEmpty(BaseString::stringWithBuffer(body))->view()); }
 
-BaseString* checksumOfFile(BaseString* path) {
-    BaseFile* file = BaseFile::fileAtPath(path, BaseFile::OpenForReading);
-    if (!file) return nullptr;
-    BaseMD5 digest;
-    const uint8_t* bytes;
-    while (const std::size_t count = file->getNextBytes(bytes, 65536)) digest.appendBytes(bytes, count);
-    return digest.hexDigest();
-}
-
 }  // namespace
 
 void BaseCurlHttpRequest::setCertificates(BaseString* path) { certificates().set(path); }
@@ -183,8 +174,8 @@ RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
         return error;
     };
     const auto hasChecksum = [&] {
-        BaseAutoreleaseInstance pool;  // closes the file
-        return objectsAreEqual(checksumOfFile(job.path), job.checksum.get());
+        BaseAutoreleaseInstance pool;
+        return objectsAreEqual(BaseMD5::md5HexOfFile(job.path), job.checksum.get());
     };
 
     // The answer to a POST can't be gone on with.

@@ -17,7 +17,7 @@ public:
     };
 
     /// The first point of a closed ring is not repeated.
-    ClipperPolygon(const ClipperLib::Path& path, bool isClosed) : paths({path}), isClosed(isClosed) {}
+    ClipperPolygon(const ClipperLib::Path& path, bool isClosed) : paths(1, path), isClosed(isClosed) {}
     ClipperPolygon(ClipperLib::Paths paths, bool isClosed) : paths(std::move(paths)), isClosed(isClosed) {}
 
     /// Combines rings or lines with the areas of a clip, which may be null. The result is closed when the subject is.

@@ -8,8 +8,6 @@ namespace {
 
 constexpr double earthRadius = 6372797.560856;  // metres; a degree of its circumference is metresPerDegree
 
-double bearingOf(double east, double north) { return degreesFrom(0, std::atan2(east, north) * radiansToDegrees); }
-
 void store(double* output, double value) {
     if (output) *output = value;
 }

@@ -48,8 +48,6 @@ struct Arc {
     }
 };
 
-double bearingOf(double y, double x) { return degreesFrom(0, std::atan2(y, x) * radiansToDegrees); }
-
 }  // namespace
 
 void GeoCalculus::inverseGeodeticVincenty(const BaseGeoPoint& from, const BaseGeoPoint& to, double* distance,

@@ -21,13 +21,11 @@ BaseObject* degrees(double value, int decimals) {
 
 }  // namespace
 
-BaseDictionary::BaseDictionary(uint32_t n) : block_(Block::make(hashBlock::capacityFor(n))) {}
+BaseDictionary::BaseDictionary(uint32_t n) : HashTable(n) {}
 
 BaseDictionary::BaseDictionary(const BaseGeoPoint& point) : BaseDictionary(2u) {
     setPointForKeys(point, "longitude"_S, "latitude"_S);
 }
-
-BaseDictionary::~BaseDictionary() { Block::drop(block_); }
 
 BaseDictionary* BaseDictionary::dictionaryWithEntries(const Entry* entries, uint32_t n) {
     auto* dictionary = make<BaseDictionary>(n);
@@ -62,16 +60,6 @@ void BaseDictionary::initWithDictionary(CopyMode mode, BaseDictionary* source) {
 }
 
 // Reading
-
-BaseDictionary::Block* BaseDictionary::heldBlock() {
-    LightMutex::ReadLock lock(lock_);
-    return block_->hold();
-}
-
-uint32_t BaseDictionary::count() {
-    LightMutex::ReadLock lock(lock_);
-    return block_->count;
-}
 
 BaseObject* BaseDictionary::valueOf(BaseImmutableObject* key) {
     if (!key) return nullptr;
@@ -125,11 +113,6 @@ BaseArray* BaseDictionary::allValues() {
 }
 
 // Writing: what leaves the dictionary is released after the lock.
-
-void BaseDictionary::prepareWriting(uint32_t added) {
-    ++changeCounter_;
-    block_ = hashBlock::writable(block_, added);
-}
 
 BaseDictionary::Entry BaseDictionary::put(const Entry& retained) {
     Entry* slot = find(block_, retained.key);
@@ -229,41 +212,16 @@ BaseArray* BaseDictionary::arrayForKeyCreating(BaseImmutableObject* key) {
 }
 
 uint32_t BaseDictionary::removeObjectsPassingTest(const std::function<bool(BaseImmutableObject*, BaseObject*)>& test) {
-    for (;;) {
-        Block* block;
-        uint64_t counter;
-        {
-            LightMutex::ReadLock lock(lock_);
-            block = block_->hold();
-            counter = changeCounter_;
-        }
-        std::vector<BaseImmutableObject*> removedKeys;
-        BaseDictionaryIterator entry(block);
-        for (; entry != std::default_sentinel; ++entry)
-            if (test(entry->key, entry->value)) removedKeys.push_back(entry->key);
-        if (removedKeys.empty()) return 0;
-
-        std::vector<Entry> removed;
-        {
-            LightMutex::WriteLock lock(lock_);
-            if (changeCounter_ != counter) continue;
-            prepareWriting(0);
-            for (BaseImmutableObject* key : removedKeys) removed.push_back(takeOut(block_, find(block_, key)));
-        }
-        for (const Entry& gone : removed) releaseSlot(gone);
-        return static_cast<uint32_t>(removed.size());
-    }
+    const std::vector<Entry> removed =
+        takeOutPassing([&test](const Entry& entry) { return test(entry.key, entry.value); });
+    for (const Entry& entry : removed) releaseSlot(entry);
+    return static_cast<uint32_t>(removed.size());
 }
 
 uint32_t BaseDictionary::removeAllObjectsCalling(
     const std::function<void(BaseImmutableObject*, BaseObject*)>& callback) {
-    Block* removed;
-    {
-        LightMutex::WriteLock lock(lock_);
-        if (block_->count == 0) return 0;
-        ++changeCounter_;
-        removed = std::exchange(block_, Block::make(block_->capacity));
-    }
+    Block* removed = takeOutAll();
+    if (!removed) return 0;
     const uint32_t count = removed->count;
     BaseDictionaryIterator entry(removed);
     for (; callback && entry != std::default_sentinel; ++entry) callback(entry->key, entry->value);

@@ -27,7 +27,7 @@ using BaseDictionaryIterator = HashBlockIterator<DictionaryEntry>;
 /// Values under keys that are immutable objects. Any thread may read, change and walk it at any time.
 ///
 /// Getters hand out values that live until the current pool drains. Storing null removes the key.
-class BaseDictionary : public Object<"BaseDictionary", BaseKeyPathStorageObject> {
+class BaseDictionary : public Object<"BaseDictionary", BaseKeyPathStorageObject>, private HashTable<DictionaryEntry> {
 public:
     using Entry = DictionaryEntry;
 
@@ -36,7 +36,6 @@ public:
     explicit BaseDictionary(uint32_t n);
     /// "longitude" and "latitude" in degrees.
     explicit BaseDictionary(const BaseGeoPoint& point);
-    ~BaseDictionary() override;
 
     /// The first of equal keys wins, and null values are left out.
     static BaseDictionary* dictionaryWithEntries(const Entry* entries, uint32_t n);
@@ -45,7 +44,7 @@ public:
                                                           std::initializer_list<BaseString*> keys);
     static BaseDictionary* dictionaryWithPoint(const BaseGeoPoint& point, BaseString* key1, BaseString* key2);
 
-    uint32_t count();
+    uint32_t count() { return usedSlots(); }
     template <class T = BaseObject>
     T* objectForKey(BaseImmutableObject* key) {
         if constexpr (std::is_same_v<T, BaseObject>)
@@ -117,20 +116,12 @@ protected:
     void initWithDictionary(CopyMode mode, BaseDictionary* source);
 
 private:
-    using Block = SlotBlock<Entry>;
-
-    Block* heldBlock();
     BaseObject* valueOf(BaseImmutableObject* key);
     KeyValueSetResult store(BaseObject* value, BaseImmutableObject* key);
     KeyValueSetResult removeKey(BaseImmutableObject* key);
-    /// Under the write lock: makes the block ours alone, with room for that many more entries.
-    void prepareWriting(uint32_t added);
     /// Under the write lock: stores a retained key and value; the entry that must be released afterwards comes back.
     Entry put(const Entry& retained);
 
-    LightMutex lock_;
-    Block* block_;
-    uint64_t changeCounter_ = 0;
     std::atomic<bool> reportsUnchanged_ = false;
 };
 

@@ -8,9 +8,7 @@
 
 using hashBlock::find;
 
-BaseSet::BaseSet(uint32_t n) : block_(Block::make(hashBlock::capacityFor(std::max(n, 4u)))) {}
-
-BaseSet::~BaseSet() { Block::drop(block_); }
+BaseSet::BaseSet(uint32_t n) : HashTable(std::max(n, 4u)) {}
 
 BaseSet* BaseSet::setWithArray(BaseArray* array) {
     auto* set = make<BaseSet>(orEmpty(array)->count());
@@ -19,16 +17,6 @@ BaseSet* BaseSet::setWithArray(BaseArray* array) {
 }
 
 // Reading
-
-BaseSet::Block* BaseSet::heldBlock() {
-    LightMutex::ReadLock lock(lock_);
-    return block_->hold();
-}
-
-uint32_t BaseSet::count() {
-    LightMutex::ReadLock lock(lock_);
-    return block_->count;
-}
 
 bool BaseSet::containsObject(BaseImmutableObject* object) {
     if (!object) return false;
@@ -43,11 +31,6 @@ BaseTypedArray<BaseImmutableObject>* BaseSet::allObjects() {
 }
 
 // Writing: what leaves the set is released after the lock.
-
-void BaseSet::prepareWriting(uint32_t added) {
-    ++changeCounter_;
-    block_ = hashBlock::writable(block_, added);
-}
 
 bool BaseSet::put(Retained<BaseImmutableObject>& member) {
     BaseImmutableObject** slot = find(block_, member.get());
@@ -104,28 +87,9 @@ bool BaseSet::removeObject(BaseImmutableObject* object) {
 }
 
 uint32_t BaseSet::removeObjectsPassingTest(const std::function<bool(BaseImmutableObject*)>& test) {
-    for (;;) {
-        Block* block;
-        uint64_t counter;
-        {
-            LightMutex::ReadLock lock(lock_);
-            block = block_->hold();
-            counter = changeCounter_;
-        }
-        std::vector<BaseImmutableObject*> passing;
-        BaseSetIterator member(block);
-        for (; member != std::default_sentinel; ++member)
-            if (test(*member)) passing.push_back(*member);
-        if (passing.empty()) return 0;
-
-        std::vector<Retained<BaseImmutableObject>> removed;
-        LightMutex::WriteLock lock(lock_);
-        if (changeCounter_ != counter) continue;
-        prepareWriting(0);
-        for (BaseImmutableObject* gone : passing)
-            removed.push_back(Retained<BaseImmutableObject>::adopt(hashBlock::takeOut(block_, find(block_, gone))));
-        return static_cast<uint32_t>(passing.size());
-    }
+    const std::vector<BaseImmutableObject*> removed = takeOutPassing(test);
+    for (BaseImmutableObject* member : removed) release(member);
+    return static_cast<uint32_t>(removed.size());
 }
 
 uint32_t BaseSet::removeObjectsInSet(BaseSet* other) {
@@ -134,13 +98,8 @@ uint32_t BaseSet::removeObjectsInSet(BaseSet* other) {
 }
 
 uint32_t BaseSet::removeAllObjectsCalling(const std::function<void(BaseImmutableObject*)>& callback) {
-    Block* removed;
-    {
-        LightMutex::WriteLock lock(lock_);
-        if (block_->count == 0) return 0;
-        ++changeCounter_;
-        removed = std::exchange(block_, Block::make(block_->capacity));
-    }
+    Block* removed = takeOutAll();
+    if (!removed) return 0;
     const uint32_t count = removed->count;
     BaseSetIterator member(removed);
     for (; callback && member != std::default_sentinel; ++member) callback(*member);

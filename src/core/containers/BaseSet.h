@@ -9,15 +9,14 @@ inline BaseImmutableObject* keyOf(BaseImmutableObject* member) { return member; 
 using BaseSetIterator = HashBlockIterator<BaseImmutableObject*>;
 
 /// Distinct immutable values without order. Any thread may read, change and walk it at any time.
-class BaseSet : public Object<"BaseSet"> {
+class BaseSet : public Object<"BaseSet">, private HashTable<BaseImmutableObject*> {
 public:
     BaseSet() : BaseSet(8u) {}
     /// Room for n members.
     explicit BaseSet(uint32_t n);
-    ~BaseSet() override;
     static BaseSet* setWithArray(BaseArray* array);
 
-    uint32_t count();
+    uint32_t count() { return usedSlots(); }
     bool containsObject(BaseImmutableObject* object);
     BaseTypedArray<BaseImmutableObject>* allObjects();
     BaseSetIterator begin() { return BaseSetIterator(heldBlock()); }
@@ -42,17 +41,8 @@ public:
     void checkIntegrity() override;
 
 private:
-    using Block = SlotBlock<BaseImmutableObject*>;
-
-    Block* heldBlock();
-    /// Under the write lock: makes the block ours alone, with room for that many more members.
-    void prepareWriting(uint32_t added);
-    /// Then: takes the member over unless an equal one is there.
+    /// After `prepareWriting`: takes the member over unless an equal one is there.
     bool put(Retained<BaseImmutableObject>& member);
-
-    LightMutex lock_;
-    Block* block_;
-    uint64_t changeCounter_ = 0;
 };
 
 BaseSet* sharedEmptySet();

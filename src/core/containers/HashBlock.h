@@ -1,21 +1,18 @@
 #pragma once
 
+#include <bit>
 #include <iterator>
+#include <vector>
 
 #include "core/containers/SlotBlock.h"
+#include "core/threads/LightMutex.h"
 
 /// Open addressing over a `SlotBlock`: a key stands at its hash or at the next free place behind it. `keyOf` gives the
 /// key of a slot, null for an empty one. Capacities are powers of two, and at most half of the slots are used.
 namespace hashBlock {
 
-constexpr uint32_t nextPowerOfTwo(uint32_t n) {
-    uint32_t power = 1;
-    while (power < n && power < 0x80000000u) power *= 2;
-    return power;
-}
-
 /// So many slots that n entries fill no more than half.
-constexpr uint32_t capacityFor(uint32_t n) { return 2 * nextPowerOfTwo(n); }
+constexpr uint32_t capacityFor(uint32_t n) { return 2 * std::bit_ceil(n); }
 
 /// The slot of the key, or the free one where it belongs.
 template <class Slot>
@@ -96,3 +93,75 @@ private:
     SlotBlock<Slot>* block_;
     uint32_t index_ = 0;
 };
+
+/// The entries of a container that any thread may read, change and walk at any time. What is taken out is the caller's
+/// to release, after the lock.
+template <class Slot>
+class HashTable {
+protected:
+    using Block = SlotBlock<Slot>;
+
+    /// Room for n entries.
+    explicit HashTable(uint32_t n) : block_(Block::make(hashBlock::capacityFor(n))) {}
+    ~HashTable() { Block::drop(block_); }
+    HashTable(const HashTable&) = delete;
+    HashTable& operator=(const HashTable&) = delete;
+
+    Block* heldBlock() {
+        LightMutex::ReadLock lock(lock_);
+        return block_->hold();
+    }
+    uint32_t usedSlots() {
+        LightMutex::ReadLock lock(lock_);
+        return block_->count;
+    }
+
+    /// Under the write lock: makes the block ours alone, with room for that many more entries.
+    void prepareWriting(uint32_t added) {
+        ++changeCounter_;
+        block_ = hashBlock::writable(block_, added);
+    }
+
+    /// The test runs without the lock, and again for all entries when another thread changes them meanwhile.
+    template <class Test>
+    std::vector<Slot> takeOutPassing(const Test& test);
+
+    /// All entries in their block, or null when there are none.
+    Block* takeOutAll() {
+        LightMutex::WriteLock lock(lock_);
+        if (block_->count == 0) return nullptr;
+        ++changeCounter_;
+        return std::exchange(block_, Block::make(block_->capacity));
+    }
+
+    LightMutex lock_;
+    Block* block_;
+
+private:
+    uint64_t changeCounter_ = 0;
+};
+
+template <class Slot>
+template <class Test>
+std::vector<Slot> HashTable<Slot>::takeOutPassing(const Test& test) {
+    for (;;) {
+        Block* block;
+        uint64_t counter;
+        {
+            LightMutex::ReadLock lock(lock_);
+            block = block_->hold();
+            counter = changeCounter_;
+        }
+        std::vector<Slot> passing;
+        HashBlockIterator<Slot> entry(block);
+        for (; entry != std::default_sentinel; ++entry)
+            if (test(*entry)) passing.push_back(*entry);
+        if (passing.empty()) return passing;
+
+        LightMutex::WriteLock lock(lock_);
+        if (changeCounter_ != counter) continue;
+        prepareWriting(0);
+        for (const Slot& gone : passing) hashBlock::takeOut(block_, hashBlock::find(block_, keyOf(gone)));
+        return passing;
+    }
+}

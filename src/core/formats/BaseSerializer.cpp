@@ -65,11 +65,14 @@ Kind kindOf(BaseObject* object) {
     return known == std::end(knownKinds) ? Kind::Unknown : known->kind;
 }
 
-bool isSerializable(BaseObject* object) {
-    if (kindOf(object) != Kind::Unknown) return true;
-    logError("non serial compliant object in collection");
-    return false;
+/// `Unknown`, with a line in the log, for what can't be written.
+Kind kindToWrite(BaseObject* object) {
+    const Kind kind = kindOf(object);
+    if (kind == Kind::Unknown) logError("non serial compliant object in collection");
+    return kind;
 }
+
+bool isSerializable(BaseObject* object) { return kindToWrite(object) != Kind::Unknown; }
 
 /// Doubles travel as integers with their bytes in reverse order: round numbers then need few bytes.
 uint64_t reversedBytes(uint64_t value) {
@@ -141,8 +144,8 @@ void BaseSerializer::writeBytes(std::string_view bytes) {
 }
 
 void BaseSerializer::_appendSerializableObject(BaseObject* object) {
-    if (!object || !isSerializable(object)) return;
-    const Kind kind = kindOf(object);
+    const Kind kind = object ? kindToWrite(object) : Kind::Unknown;
+    if (kind == Kind::Unknown) return;
     writeInteger(static_cast<int64_t>(kind));
     writeInteger(version);
     switch (kind) {

@@ -15,3 +15,8 @@ inline double degreesFrom(double lowest, double degrees) {
     // A value just below a whole turn can be rounded out of the range, on either side.
     return reduced < lowest || reduced >= lowest + 360 ? lowest : reduced;
 }
+
+/// The bearing of a direction, in degrees clockwise from north within [0, 360).
+inline double bearingOf(double east, double north) {
+    return degreesFrom(0, std::atan2(east, north) * radiansToDegrees);
+}

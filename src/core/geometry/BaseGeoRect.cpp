@@ -70,7 +70,7 @@ uint8_t BaseGeoRect::longitudeRelation(const BaseGeoRect& other) const {
     constexpr uint8_t contains =
         LongitudesOverlap | OtherLongitudesWithin | LongitudesOverlapEast | LongitudesOverlapWest;
     constexpr uint8_t within = LongitudesOverlap | LongitudesWithinOther;
-    if (west == 0 && east - west == 360) return contains;
+    if (isWholeWorld()) return contains;
     if (other.isWholeWorld()) return within;
 
     // This range runs from 0 to width; the other from start eastwards to end, over 0 again when end < start.

@@ -29,10 +29,8 @@ void BaseException::setThrowLocation(const std::source_location& where, const st
 
 BaseString* BaseException::getDescription() const {
     BaseDictionary* place = orEmpty(location.get());
-    std::string file(place->stringForKey("file"_S, "?"_S)->view());
-    std::replace(file.begin(), file.end(), '\\', '/');
     return formatted("%s thrown at %s:%d in %s: %@", place->stringForKey("class"_S, "BaseException"_S),
-                     paths::lastTwoComponents(file), place->intForKey("line"_S),
+                     paths::lastTwoComponents(place->stringForKey("file"_S, "?"_S)->view()), place->intForKey("line"_S),
                      place->stringForKey("function"_S, "?"_S), info.get());
 }
 

@@ -230,9 +230,7 @@ void appendTime(BaseMutableString* line, std::string_view codes) {
 }  // namespace
 
 void DebugManager::appendCode(BaseMutableString* line, char code, const DebugsFilterArg& message) {
-    std::string path(message.file);
-    std::replace(path.begin(), path.end(), '\\', '/');
-    const std::string_view file = paths::lastComponent(path);
+    const std::string_view file = message.file.substr(message.file.find_last_of("/\\") + 1);
     const auto level = static_cast<std::size_t>(message.level);
     const auto milliseconds = [] { return static_cast<uint64_t>(platform::monotonicSeconds() * 1000); };
     switch (code) {
@@ -245,7 +243,7 @@ void DebugManager::appendCode(BaseMutableString* line, char code, const DebugsFi
         case 'P':
             return line->append(message.file);
         case 'p':
-            return line->append(paths::lastTwoComponents(path));
+            return line->append(paths::lastTwoComponents(message.file));
         case 'n':
             return line->append(paths::withoutExtension(file));
         case 'e':

@@ -8,6 +8,7 @@
 #include "core/settings/WindowsRegistry.h"
 #include "core/settings/defaultSettings.h"
 #include "core/text/Format.h"
+#include "core/text/paths.h"
 #include "core/values/BaseNumber.h"
 #include "platform/data_root.h"
 #include "platform/process.h"
@@ -145,8 +146,8 @@ void ConfigurationManager::setDefaultValue(BaseString* keyPath, BaseObject* valu
 
 void ConfigurationManager::importPreviousSettings() {
     const std::string program = platform::executablePath();
-    const std::string file = program.substr(program.rfind('/') + 1);
-    BaseString* path = formatted("user/Software/Orbelk/%S/Settings", file.substr(0, file.rfind('.')));
+    const std::string_view name = paths::withoutExtension(paths::lastComponent(program));
+    BaseString* path = formatted("user/Software/Orbelk/%S/Settings", name);
     for (const auto& [keyPath, value] : *orEmpty(castToBaseDictionary(make<WindowsRegistry>(path)->readTree()))) {
         const bool isSetting =
             castToBaseString(value) || castToBaseNumber(value) || castToBaseArray(value) || castToBaseDictionary(value);

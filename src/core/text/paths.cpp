@@ -1,5 +1,7 @@
 #include "core/text/paths.h"
 
+#include <algorithm>
+
 #include "core/text/characters.h"
 
 namespace paths {
@@ -18,6 +20,14 @@ bool isDriveRoot(std::string_view path) {
 }
 
 }  // namespace
+
+std::string lastTwoComponents(std::string_view path) {
+    std::string result(path);
+    std::replace(result.begin(), result.end(), '\\', '/');
+    const std::size_t last = result.rfind('/');
+    if (last != std::string::npos && last > 0) result.erase(0, result.rfind('/', last - 1) + 1);
+    return result;
+}
 
 std::string_view extension(std::string_view path) {
     const std::size_t dot = startOfExtension(path);

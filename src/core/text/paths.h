@@ -10,12 +10,8 @@ namespace paths {
 /// What follows the last "/".
 constexpr std::string_view lastComponent(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
-/// "core/BaseString.cpp" of a longer path; a path with fewer than two components as it is.
-constexpr std::string_view lastTwoComponents(std::string_view path) {
-    const std::size_t last = path.rfind('/');
-    if (last == std::string_view::npos || last == 0) return path;
-    return path.substr(path.rfind('/', last - 1) + 1);
-}
+/// "core/BaseString.cpp" of a longer path, where "\" separates too; a path with fewer than two components whole.
+std::string lastTwoComponents(std::string_view path);
 
 /// "txt" of "a/b.txt"; empty for "a.d/b" and for hidden files such as ".profile".
 std::string_view extension(std::string_view path);

@@ -42,16 +42,6 @@ void waitUntil(Attempt attempt, Report report, double limit = std::numeric_limit
 
 }  // namespace
 
-bool LightMutex::tryReading() {
-    int32_t state = word_.load(std::memory_order_relaxed);
-    return state != heldByWriter && word_.compare_exchange_weak(state, state + 1, std::memory_order_acquire);
-}
-
-bool LightMutex::tryWriting() {
-    int32_t state = 0;
-    return word_.compare_exchange_weak(state, heldByWriter, std::memory_order_acquire);
-}
-
 void LightMutex::waitForReading() {
     waitUntil([this] { return tryReading(); },
               [this](double seconds) {

@@ -11,73 +11,53 @@
 class LightMutex {
 public:
     void lockForReading() {
-        int32_t state = word_.load(std::memory_order_relaxed);
-        if (state == heldByWriter || !word_.compare_exchange_weak(state, state + 1, std::memory_order_acquire))
-            waitForReading();
+        if (!tryReading()) waitForReading();
     }
     void unlockReading() { word_.fetch_sub(1, std::memory_order_release); }
     void lockForWriting() {
-        int32_t state = 0;
-        if (!word_.compare_exchange_weak(state, heldByWriter, std::memory_order_acquire)) waitForWriting();
+        if (!tryWriting()) waitForWriting();
     }
     void unlockWriting() { word_.store(0, std::memory_order_release); }
 
-    class ReadLock;
-    class WriteLock;
+    /// Holds one side for a scope. Can be let go and taken again, as a condition variable does.
+    template <void (LightMutex::*lockSide)(), void (LightMutex::*unlockSide)()>
+    class Hold {
+    public:
+        explicit Hold(LightMutex& mutex) : mutex_(&mutex) { lock(); }
+        ~Hold() {
+            if (owns_) unlock();
+        }
+        Hold(const Hold&) = delete;
+        Hold& operator=(const Hold&) = delete;
+        void lock() {
+            (mutex_->*lockSide)();
+            owns_ = true;
+        }
+        void unlock() {
+            owns_ = false;
+            (mutex_->*unlockSide)();
+        }
+
+    private:
+        LightMutex* mutex_;
+        bool owns_ = false;
+    };
+    using ReadLock = Hold<&LightMutex::lockForReading, &LightMutex::unlockReading>;
+    using WriteLock = Hold<&LightMutex::lockForWriting, &LightMutex::unlockWriting>;
 
 private:
     static constexpr int32_t heldByWriter = -65536;  // otherwise the number of readers
 
-    bool tryReading();
-    bool tryWriting();
+    bool tryReading() {
+        int32_t state = word_.load(std::memory_order_relaxed);
+        return state != heldByWriter && word_.compare_exchange_weak(state, state + 1, std::memory_order_acquire);
+    }
+    bool tryWriting() {
+        int32_t state = 0;
+        return word_.compare_exchange_weak(state, heldByWriter, std::memory_order_acquire);
+    }
     void waitForReading();
     void waitForWriting();
 
     std::atomic<int32_t> word_{0};
-};
-
-/// Holds the read side for a scope. Can be let go and taken again, as a condition variable does.
-class LightMutex::ReadLock {
-public:
-    explicit ReadLock(LightMutex& mutex) : mutex_(&mutex) { lock(); }
-    ~ReadLock() {
-        if (owns_) unlock();
-    }
-    ReadLock(const ReadLock&) = delete;
-    ReadLock& operator=(const ReadLock&) = delete;
-    void lock() {
-        mutex_->lockForReading();
-        owns_ = true;
-    }
-    void unlock() {
-        owns_ = false;
-        mutex_->unlockReading();
-    }
-
-private:
-    LightMutex* mutex_;
-    bool owns_ = false;
-};
-
-/// Holds the write side for a scope.
-class LightMutex::WriteLock {
-public:
-    explicit WriteLock(LightMutex& mutex) : mutex_(&mutex) { lock(); }
-    ~WriteLock() {
-        if (owns_) unlock();
-    }
-    WriteLock(const WriteLock&) = delete;
-    WriteLock& operator=(const WriteLock&) = delete;
-    void lock() {
-        mutex_->lockForWriting();
-        owns_ = true;
-    }
-    void unlock() {
-        owns_ = false;
-        mutex_->unlockWriting();
-    }
-
-private:
-    LightMutex* mutex_;
-    bool owns_ = false;
 };

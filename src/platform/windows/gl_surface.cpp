@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/windows/text.h"
+
 namespace platform {
 
 namespace {
@@ -191,11 +193,8 @@ std::string lastErrorText() {
         FormatMessageW(FORMAT_MESSAGE_ALLOCATE_BUFFER | FORMAT_MESSAGE_FROM_SYSTEM | FORMAT_MESSAGE_IGNORE_INSERTS,
                        nullptr, code, 0, reinterpret_cast<wchar_t*>(&text), 0, nullptr);
     if (!length) return "FormatMessage failed to format the Win32 error code " + std::to_string(code);
-    std::string message(static_cast<std::size_t>(length) * 3, '\0');
-    const int size = WideCharToMultiByte(CP_UTF8, 0, text, static_cast<int>(length), message.data(),
-                                         static_cast<int>(message.size()), nullptr, nullptr);
+    const std::string message = narrowed({text, length});
     LocalFree(text);
-    message.resize(static_cast<std::size_t>(size));
     return message + " (code: " + number + ")";
 }
 
