@@ -35,13 +35,6 @@ protected:
     static void connect(bool isConnected) {
         BaseConnectivityManager::sharedManager(false)->setConnectivityState(isConnected, isConnected, false);
     }
-    template <class Condition>
-    static bool runsUntil(Condition condition) {
-        return eventually([&] {
-            BaseEventLoop::sharedInstance()->drain();
-            return condition();
-        });
-    }
     bool add(const char* path, const char* name, BaseDictionary* information = nullptr) {
         return queue->addDownloadRequest(server.url(path), str(name), nullptr, information);
     }

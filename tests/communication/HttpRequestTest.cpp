@@ -8,7 +8,6 @@
 #include "communication/withoutSecrets.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
-#include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/HttpServer.h"
 #include "fixtures/LoggedMessages.h"
@@ -17,9 +16,7 @@
 
 namespace {
 
-std::string textOf(BaseBuffer* buffer) {
-    return buffer ? std::string(reinterpret_cast<const char*>(buffer->bytes()), buffer->length()) : "(null)";
-}
+std::string textOf(BaseBuffer* buffer) { return buffer ? std::string(buffer->view()) : "(null)"; }
 
 std::string packed(const std::string& text) {
     z_stream stream{};
@@ -157,12 +154,7 @@ TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
     Delegate delegate;
     const auto request = makeRetained<BaseCurlHttpRequest>();
     request->setDelegate(&delegate);
-    const auto finishes = [&] {
-        return eventually([&] {
-            BaseEventLoop::sharedInstance()->drain();
-            return delegate.error != -1;
-        });
-    };
+    const auto finishes = [&] { return runsUntil([&] { return delegate.error != -1; }); };
 
     request->startDownload(make<RequestedItem>(server.url("/file"), str(folder.path("file")), nullptr, nullptr));
     EXPECT_EQ(request->sendGetRequest(server.url("/file")), nullptr) << "one transfer at a time";

@@ -46,8 +46,7 @@ public:
     void send(const std::string& text) { stream_->writeIO(text.data(), text.size()); }
     std::string readLine() {
         auto* line = make<BaseMutableBuffer>();
-        return stream_->readLine(line) ? std::string(reinterpret_cast<const char*>(line->bytes()), line->length())
-                                       : "(end)";
+        return stream_->readLine(line) ? std::string(line->view()) : "(end)";
     }
     std::string read(std::size_t size) {
         std::string bytes(size, '\0');

@@ -4,7 +4,6 @@
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/Description.h"
-#include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/eventually.h"
 
@@ -21,10 +20,7 @@ TEST(ServicesDetector, TellsOfServicesThatComeAndGoAndWaitsForNoneThatIsSilent) 
 
     const auto detector = makeRetained<ServicesDetector>("_test._tcp"_S);
     ASSERT_TRUE(detector->startDetection());
-    ASSERT_TRUE(eventually([&] {
-        BaseEventLoop::sharedInstance()->drain();
-        return lists.size() == 2;
-    }));
+    ASSERT_TRUE(runsUntil([&] { return lists.size() == 2; }));
     EXPECT_EQ(lists[0], R"([{"mdns_host":"127.0.0.1","mdns_port":4711,"mdns_service_name":"feed"}])");
     EXPECT_EQ(lists[1], "[]");
     EXPECT_TRUE(detector->stopDetection()) << "though a service that was announced doesn't answer";

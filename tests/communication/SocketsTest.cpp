@@ -36,7 +36,7 @@ TEST(Sockets, CarryBytesBothWaysUntilThePeerCloses) {
     client->close();
     auto* line = make<BaseMutableBuffer>();
     ASSERT_TRUE(server->readLine(line));
-    EXPECT_EQ(std::string(reinterpret_cast<const char*>(line->bytes()), line->length()), "first");
+    EXPECT_EQ(line->view(), "first");
     char rest[100];
     std::size_t size = sizeof rest;
     EXPECT_TRUE(server->readIO(rest, size)) << "what came before the end counts";

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "core/formats/scrambling.h"
 #include "core/geometry/MultiPolygonsT.h"
 #include "core/geometry/polygonFromEncodedText.h"
@@ -9,6 +7,7 @@
 #include "core/remote/BaseRPC.h"
 #include "core/values/Base64.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/inParallel.h"
 
 namespace {
 
@@ -189,13 +188,10 @@ TEST(SphericalPolygon, DensifiesAlongGreatCircles) {
 TEST(SphericalPolygon, MayBeReadByManyThreadsAtOnce) {
     for (int i = 0; i < 20; i++) {
         const Retained ring = ringAround<float>({10, 20}, 5);
-        std::vector<std::thread> readers;
-        for (int reader = 0; reader < 4; reader++)
-            readers.emplace_back([ring] {
-                EXPECT_TRUE(ring->containsPoint(FloatVector::fromGeoPoint({10, 20})));
-                EXPECT_GT(ring->boundingBox().max.x, 0.9f);
-            });
-        for (std::thread& reader : readers) reader.join();
+        inParallel(4, [ring](int) {
+            EXPECT_TRUE(ring->containsPoint(FloatVector::fromGeoPoint({10, 20})));
+            EXPECT_GT(ring->boundingBox().max.x, 0.9f);
+        });
     }
 }
 

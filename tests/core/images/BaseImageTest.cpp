@@ -6,23 +6,15 @@
 #include "core/io/BaseFile.h"
 #include "core/values/BaseColor.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/pixelsOf.h"
 
 namespace {
-
-using Pixels = std::vector<uint32_t>;  ///< 0xAABBGGRR, row by row
 
 BaseImage* imageOf(uint32_t width, const Pixels& pixels) {
     BaseImage* image = BaseImage::imageWithSize(width, static_cast<uint32_t>(pixels.size()) / width, 4);
     for (uint32_t i = 0; i < pixels.size(); ++i)
         image->pixelRow(i / width)[i % width] = ImagePixel::fromValue(pixels[i]);
     return image;
-}
-
-Pixels pixelsOf(const BaseImage* image) {
-    Pixels pixels;
-    for (uint32_t y = 0; image && y < image->height(); ++y)
-        for (uint32_t x = 0; x < image->width(); ++x) pixels.push_back(image->pixelRow(y)[x].value());
-    return pixels;
 }
 
 /// One row with these red bytes, all opaque.

@@ -8,17 +8,9 @@
 
 #include "core/images/BaseImage.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/pixelsOf.h"
 
 namespace {
-
-using Pixels = std::vector<uint32_t>;  ///< 0xAABBGGRR, row by row
-
-Pixels pixelsOf(const BaseImage* image) {
-    Pixels pixels;
-    for (uint32_t y = 0; image && y < image->height(); ++y)
-        for (uint32_t x = 0; x < image->width(); ++x) pixels.push_back(image->pixelRow(y)[x].value());
-    return pixels;
-}
 
 /// A picture of two rows in any of the forms that PNG has.
 struct PNGFile {

@@ -168,10 +168,7 @@ TEST(NotificationCenter, PostsLaterUnlessTooManyWait) {
     });
     EXPECT_GE(accepted, 256);
     EXPECT_EQ(log.count("256 notifications are waiting"), 8 * 33 - accepted);
-    EXPECT_TRUE(eventually([&] {
-        BaseEventLoop::sharedInstance()->drain();
-        return listener->count == accepted;
-    }));
+    EXPECT_TRUE(runsUntil([&] { return listener->count == accepted; }));
 }
 
 TEST(NotificationCenter, EightThreadsSubscribePostAndDie) {

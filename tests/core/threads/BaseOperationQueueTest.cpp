@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/notifications/NotificationCenter.h"
-#include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/eventually.h"
 #include "fixtures/inParallel.h"
@@ -114,10 +113,7 @@ TEST(BaseOperationQueue, TellsTheMainThreadWhenWorkComesAndWhenAllIsDone) {
     const auto runThree = [&](std::size_t expected) {
         for (int i = 0; i < 3; ++i) queue->addFunction([] {});
         queue->startThread();
-        EXPECT_TRUE(eventually([&] {
-            BaseEventLoop::sharedInstance()->drain();
-            return heard.size() >= expected;
-        }));
+        EXPECT_TRUE(runsUntil([&] { return heard.size() >= expected; }));
         queue->stopThread();
     };
     runThree(2);

@@ -6,6 +6,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/BaseRPC.h"
 #include "core/settings/ConfigurationManager.h"
+#include "fixtures/expectFault.h"
 
 using enum CoordinatesFormat;
 using testing::HasSubstr;
@@ -19,11 +20,6 @@ const char* write(CoordinatesFormat format, const BaseGeoPoint& position) {
 template <class... V>
 PositionReading parse(CoordinatesFormat format, const V&... values) {
     return make<CoordinatesManager>(format)->parsePosition(Array(values...));
-}
-
-void expectFault(const PositionReading& reading, int32_t field, const char* reason) {
-    EXPECT_EQ(reading.fault.field, field) << reason;
-    EXPECT_STREQ(BaseString::getCString(reading.fault.reason), reason);
 }
 
 }  // namespace

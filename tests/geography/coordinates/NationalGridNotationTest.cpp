@@ -2,16 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "fixtures/expectFault.h"
+
 using enum CoordinatesFormat;
-
-namespace {
-
-void expectFault(const PositionReading& reading, int32_t field, const char* reason) {
-    EXPECT_EQ(reading.fault.field, field) << reason;
-    EXPECT_STREQ(reading.fault.reason ? reading.fault.reason->utf8() : "(none)", reason);
-}
-
-}  // namespace
 
 TEST(NationalGridNotation, ReadsWhatItWrites) {
     const struct {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fixtures/expectFault.h"
 #include "geography/coordinates/MilitaryGrid.h"
 
 using enum CoordinatesFormat;
@@ -9,11 +10,6 @@ using enum CoordinatesFormat;
 namespace {
 
 const char* textOf(BaseString* string) { return string ? string->utf8() : "(none)"; }
-
-void expectFault(const PositionReading& reading, int32_t field, const char* reason) {
-    EXPECT_EQ(reading.fault.field, field) << reason;
-    EXPECT_STREQ(textOf(reading.fault.reason), reason);
-}
 
 void expectNear(const PositionReading& reading, double longitude, double latitude, double degrees) {
     ASSERT_TRUE(reading.succeeded()) << textOf(reading.fault.reason);

@@ -7,9 +7,9 @@
 
 #include "core/io/StoragePaths.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
 #include "geography/GeoCalculus.h"
 #include "geography/elevation/ElevationSampler.h"
 
@@ -61,15 +61,6 @@ protected:
     const Folder folder;
     BaseAutoreleaseInstance pool;
 };
-
-/// Lets the main thread's loop run until something holds.
-bool becomes(const std::function<bool()>& holds) {
-    for (int i = 0; i < 1000 && !holds(); i++) {
-        BaseEventLoop::sharedInstance()->drain();
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    return holds();
-}
 
 constexpr double degree = 111226.3;  // metres
 
@@ -159,7 +150,7 @@ TEST_F(ElevationVectors, ComeLaterWhenTheyAreLongAndFromTheCacheAfterwards) {
     auto* twin = make<ElevationVector>(true);
     setLegEast(vector, 5999);
     setLegEast(twin, 5999);
-    EXPECT_TRUE(becomes([&] { return vector->isFullyLoaded() && twin->isFullyLoaded(); }));
+    EXPECT_TRUE(runsUntil([&] { return vector->isFullyLoaded() && twin->isFullyLoaded(); }));
     EXPECT_EQ(twin->elevationAtFraction(0.5), 100);
     EXPECT_EQ(terrain->lookups, 100);
 
@@ -171,7 +162,7 @@ TEST_F(ElevationVectors, ComeLaterWhenTheyAreLongAndFromTheCacheAfterwards) {
 
     terrain->configuration = "changed"_S;
     later->update();
-    EXPECT_TRUE(becomes([&] { return later->elevationAtFraction(0.5) == 200; }));
+    EXPECT_TRUE(runsUntil([&] { return later->elevationAtFraction(0.5) == 200; }));
 }
 
 TEST_F(ElevationVectors, KeepNothingOfALegThatWasReplacedMeanwhile) {
@@ -182,15 +173,15 @@ TEST_F(ElevationVectors, KeepNothingOfALegThatWasReplacedMeanwhile) {
     });
     auto* vector = make<ElevationVector>(true);
     setLegEast(vector, 5999);
-    EXPECT_TRUE(becomes([&] { return terrain->lookups > 0; }));
+    EXPECT_TRUE(runsUntil([&] { return terrain->lookups > 0; }));
     vector->setPoints({0, 2}, {0.05, 2}, 0, false);
     isReplaced = true;
-    EXPECT_TRUE(becomes([&] { return vector->isFullyLoaded(); }));
+    EXPECT_TRUE(runsUntil([&] { return vector->isFullyLoaded(); }));
     for (const double elevation : vector->getSamples().elevations) EXPECT_EQ(elevation, 500);
 
     auto* later = make<ElevationVector>(true);
     later->setPoints({0, 2}, {0.05, 2}, 0, false);
-    EXPECT_TRUE(becomes([&] { return later->elevationAtFraction(0) == 500; }));
+    EXPECT_TRUE(runsUntil([&] { return later->elevationAtFraction(0) == 500; }));
 }
 
 TEST_F(ElevationVectors, AreSampledAgainWhenMissingTerrainArrives) {
@@ -198,13 +189,13 @@ TEST_F(ElevationVectors, AreSampledAgainWhenMissingTerrainArrives) {
     auto* terrain = useTerrain([&](const BaseGeoPoint&) { return height; });
     auto* vector = make<ElevationVector>(true);
     setLegEast(vector, 6000);
-    EXPECT_TRUE(becomes([&] { return vector->isFullyLoaded(); }));
+    EXPECT_TRUE(runsUntil([&] { return vector->isFullyLoaded(); }));
     EXPECT_TRUE(vector->isIncomplete());
 
     height = 300;
     terrain->configuration = "arrived"_S;
     NotificationCenter::notify("kElevationVectorDidUpdateNotification"_S, nullptr, terrain);
-    EXPECT_TRUE(becomes([&] { return !vector->isIncomplete(); }));
+    EXPECT_TRUE(runsUntil([&] { return !vector->isIncomplete(); }));
     EXPECT_EQ(vector->elevationAtFraction(0), 300);
 }
 
