@@ -2,7 +2,7 @@
 
 #include "core/logging/log.h"
 #include "core/values/BaseDate.h"
-#include "geography/GeoCalculus.h"
+#include "geography/geodesy/GeoCalculus.h"
 
 AreaCache::AreaCache(bool isSynchronous)
     : objects(make<BaseArray>()), queue(isSynchronous ? nullptr : make<BaseOperationQueue>()) {}

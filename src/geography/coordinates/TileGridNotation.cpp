@@ -2,9 +2,9 @@
 
 #include "core/text/Format.h"
 #include "core/text/TextScanner.h"
-#include "geography/TileCubic.h"
-#include "geography/TileOrbelk.h"
-#include "geography/TileTarsivex.h"
+#include "geography/tiles/TileCubic.h"
+#include "geography/tiles/TileOrbelk.h"
+#include "geography/tiles/TileTarsivex.h"
 
 namespace {
 

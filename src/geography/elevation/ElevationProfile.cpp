@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "core/text/Format.h"
-#include "geography/GeoCalculus.h"
 #include "geography/elevation/ElevationSampler.h"
+#include "geography/geodesy/GeoCalculus.h"
 
 namespace {
 

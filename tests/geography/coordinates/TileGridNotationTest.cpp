@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "geography/TileAbstract.h"
+#include "geography/tiles/TileAbstract.h"
 
 using enum CoordinatesFormat;
 

@@ -10,8 +10,8 @@
 #include "core/threads/mainThread.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
-#include "geography/GeoCalculus.h"
 #include "geography/elevation/ElevationSampler.h"
+#include "geography/geodesy/GeoCalculus.h"
 
 namespace {
 
