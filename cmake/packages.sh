@@ -5,7 +5,7 @@ linux_packages=(
     libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
     libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libtbb-dev libgtest-dev libgmock-dev
-    libbenchmark-dev
+    libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans
 )
 # A display for machines without one. It must outlive its last window, since a new one would find it restarting.
 display_packages=(xvfb xauth)
@@ -13,7 +13,7 @@ virtual_screen="-noreset -screen 0 1920x1200x24"
 check_packages=(clang-format git)
 windows_packages=(
     g++ cmake ninja-build ccache sqlite3 g++-mingw-w64-x86-64-posix wine wine64 xvfb xauth
-    ca-certificates dpkg-dev make patch tcl nasm googletest
+    ca-certificates dpkg-dev make patch tcl nasm googletest fonts-open-sans
 )
 
 # install PACKAGE...: says what it installs, and is silent if all are there.
