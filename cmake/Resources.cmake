@@ -54,6 +54,12 @@ add_custom_command(OUTPUT ${made}/countries.db
     WORKING_DIRECTORY ${data} VERBATIM)
 list(APPEND resource_files ${made}/countries.db)
 
+# Fonts.
+find_path(OPEN_SANS OpenSans-Regular.ttf PATHS /usr/share/fonts/truetype/open-sans NO_CMAKE_FIND_ROOT_PATH REQUIRED)
+foreach(face Regular Light Semibold Bold Italic)
+    list(APPEND resource_files ${OPEN_SANS}/OpenSans-${face}.ttf)
+endforeach()
+
 # Icons.
 set(icons placeholder_for_missing.png)
 list(TRANSFORM icons PREPEND ${made}/)
