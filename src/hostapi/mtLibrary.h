@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/logging/DebugManager.h"
-#include "graphics/MultisampledTarget.h"
+#include "graphics/context/MultisampledTarget.h"
 #include "platform/gl_surface.h"
 
 /// The map in one window of the host: what the handle of the C interface stands for.

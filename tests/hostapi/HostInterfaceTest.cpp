@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <vendramix.h>
 
-#include "graphics/OGLContext.h"
+#include "graphics/context/OGLContext.h"
 #include "platform/gl_surface.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "graphics/DynamicFPS.h"
+#include "graphics/context/DynamicFPS.h"
 
 #include <gtest/gtest.h>
 

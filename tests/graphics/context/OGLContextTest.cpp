@@ -1,4 +1,4 @@
-#include "graphics/OGLContext.h"
+#include "graphics/context/OGLContext.h"
 
 #include <GL/glew.h>
 #include <gtest/gtest.h>
@@ -7,8 +7,8 @@
 
 #include "canvas/CKVGLTex.h"
 #include "core/notifications/NotificationCenter.h"
-#include "graphics/RenderingContext.h"
-#include "graphics/Window.h"
+#include "graphics/context/RenderingContext.h"
+#include "graphics/context/Window.h"
 
 TEST(OGLContext, TellsOfEachNewAndLostContextOnce) {
     auto* window = make<Window>();

@@ -1,9 +1,9 @@
-#include "graphics/OGLContext.h"
+#include "graphics/context/OGLContext.h"
 
 #include "canvas/CKVEnvLObj.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "graphics/RenderingContext.h"
+#include "graphics/context/RenderingContext.h"
 
 namespace {
 

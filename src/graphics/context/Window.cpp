@@ -1,4 +1,4 @@
-#include "graphics/Window.h"
+#include "graphics/context/Window.h"
 
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"

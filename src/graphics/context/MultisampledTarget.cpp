@@ -1,4 +1,4 @@
-#include "graphics/MultisampledTarget.h"
+#include "graphics/context/MultisampledTarget.h"
 
 #include <GL/glew.h>
 

@@ -1,10 +1,10 @@
-#include "graphics/RenderingContext.h"
+#include "graphics/context/RenderingContext.h"
 
 #include <GL/glew.h>
 
 #include "core/logging/log.h"
-#include "graphics/OGLContext.h"
-#include "graphics/Window.h"
+#include "graphics/context/OGLContext.h"
+#include "graphics/context/Window.h"
 
 bool loadGLFunctions() {
     const GLenum status = glewInit();
