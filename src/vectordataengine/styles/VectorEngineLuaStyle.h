@@ -1,0 +1,98 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "core/containers/BaseCache.h"
+#include "core/values/LockedObjectSlot.h"
+#include "vectordataengine/styles/StyleList.h"
+
+class BaseImage;
+class StyleSheet;
+
+/// The map's looks: loads the style sheet in the theme that the settings ask for, and finds the styles of a feature.
+///
+/// For any thread. A sheet is loaded aside and then takes the place of the old one, so look-ups never wait for it.
+/// Posts "kMsgVectorMapStyleChanged" {"style", "theme"} when `loadStyle` has work to do, and
+/// "kMsgVectorMapStyleReloaded" {"theme", "success"} when it has done it.
+class VectorEngineLuaStyle final : public Object<"VectorEngineLuaStyle"> {
+public:
+    using Style = VEStyleFactory::Style;
+    /// Gets the feature's encoded message. Runs on several threads at once.
+    using FilterCallback = std::function<bool(BaseBuffer* feature)>;
+
+    /// The level of detail at which a style's own range of levels doesn't matter.
+    static constexpr uint8_t anyLOD = 255;
+
+    /// The engine with the sheet that travels inside the library.
+    static VectorEngineLuaStyle* sharedInstance();
+    /// The path is a file that ends in ".lua", or any other chunk key of `LuaWrapper`. Loads it at once.
+    explicit VectorEngineLuaStyle(BaseString* stylePath);
+    ~VectorEngineLuaStyle() override;
+
+    // Loading
+
+    /// Loads the sheet if anything changed since the last call. False while the sheet is broken or there is none; no
+    /// feature has a style then.
+    bool loadStyle();
+    BaseString* stylePath();
+    void setStylePath(BaseString* path);
+    /// From the next load on, an edit of the sheet's file counts as a change.
+    void setWatchesStyleFile(bool watches) { watchesFile_ = watches; }
+    /// Makes the next `loadStyle` load, and says so.
+    void postStyleChanged();
+
+    // Sections
+
+    /// The `StyleList` of each section by its name, such as "Aero.Waypoint" or "Camera"; null where there is none.
+    BaseCache* currentStyles();
+    /// One entry of `currentStyles`.
+    StyleList* stylesForClass(BaseString* className);
+    /// The first style of a section, whatever its filter says; for those that hold parameters. Null without one.
+    Style* firstStyle(BaseString* className);
+
+    // Look-ups
+
+    /// Lets styles of the class `group` name the callback under "filtfct". Outlasts reloads.
+    void registerCallback(const char* group, const char* name, FilterCallback callback);
+
+    /// The first style from `index` on that takes the encoded feature, or null; `index` is left behind it, so that the
+    /// next call finds the next. The style lives as long as the list, which may be null. Takes no lock and allocates
+    /// nothing.
+    Style* findStyleForObject(uint8_t lod, StyleList* styles, BaseBuffer* feature, BaseString* className, int& index);
+    /// The same for a feature that is given as its values; one that it lacks is not tested.
+    Style* findStyleForAttributes(uint8_t lod, StyleList* styles, BaseDictionary* attributes, int& index);
+    /// The first style, at any level, for a feature of that "type" and further attributes. Logs when there is none.
+    Style* getStyle(BaseString* className, BaseObject* type, BaseDictionary* extraAttributes = nullptr);
+    /// The icon of that style in the style's colour, or null.
+    BaseImage* iconImageForType(BaseString* className, BaseObject* type, bool flip = false);
+
+    /// The render layer that a style's order belongs to.
+    uint8_t layerForOrder(int32_t order);
+    /// An array for each render layer: its index, its lowest order, its fade mode and perhaps its fading by distance.
+    /// Null when the sheet has no layers.
+    BaseArray* getLayers();
+    /// How the tiles of a source file are painted into textures. False, with nothing written, when the sheet doesn't
+    /// say.
+    bool getTextureStyle(BaseString* file, ColorRGBA& color, bool& enable);
+
+private:
+    friend Style* findStyleForProtobuf(BaseString* className, BaseDictionary* attributes);
+
+    static BaseObject* createSharedInstance();
+    void updateTheme();
+    void checkStyleFile();
+    void announceChange(BaseString* theme);
+    Style* findStyleForValues(BaseString* className, BaseDictionary* values);
+
+    const std::shared_ptr<FilterCallbacks> callbacks_;
+    LockedObjectSlot<BaseString> stylePath_, settingsTheme_;
+    LockedObjectSlot<StyleSheet> sheet_;  ///< never null
+    std::mutex loading_;
+    std::atomic<bool> isCurrent_ = false, watchesFile_ = false;
+    std::atomic<double> fileDate_ = 0;  ///< of the watched file, when it was last looked at
+};
+
+/// The first style of the shared engine, at any level, for a feature that is given as its values; or null.
+VEStyleFactory::Style* findStyleForProtobuf(BaseString* className, BaseDictionary* attributes);
