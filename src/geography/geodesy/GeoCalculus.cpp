@@ -6,8 +6,6 @@ using Vector = CartesianGeoPointT<double>;
 
 namespace {
 
-constexpr double earthRadius = 6372797.560856;  // metres; a degree of its circumference is metresPerDegree
-
 void store(double* output, double value) {
     if (output) *output = value;
 }

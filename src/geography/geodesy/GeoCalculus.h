@@ -4,6 +4,9 @@
 
 #include "core/geometry/MultiPolygonsT.h"
 
+/// Of the sphere, in metres; a degree of its circumference is `metresPerDegree`.
+constexpr double earthRadius = 6372797.560856;
+
 /// How distances, bearings and destinations are computed: each caller trades accuracy for speed.
 enum class GeodeticMethod : uint8_t {
     GreatCircle = 0,         ///< sphere; up to 0.6 % off the ellipsoid

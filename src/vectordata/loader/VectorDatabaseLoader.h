@@ -1,0 +1,59 @@
+#pragma once
+
+#include <mutex>
+
+#include "core/notifications/NotificationMessage.h"
+#include "core/values/LockedObjectSlot.h"
+#include "vectordata/loader/TileRangeCheck.h"
+#include "vectordata/loader/VectorLoaderAbstract.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+
+class TileReaders;
+
+/// Loads the features of a vector-tile database, with a reader for each table that the source's metadata describes.
+///
+/// New metadata and changes of the feature filter arrive on the loader thread. They replace all readers at once: a tile
+/// that is being loaded ends with those that it began with.
+class VectorDatabaseLoader : public Object<"VectorDatabaseLoader", VectorLoaderAbstract> {
+public:
+    /// With textures, the areas of a tile are painted into an image and not drawn as meshes, unless the style sheet
+    /// says otherwise.
+    VectorDatabaseLoader(VDDatabaseSourceAbstract* source, Type type, bool useTextures = false);
+    ~VectorDatabaseLoader() override;
+
+    bool openSource() override { return openSourceAndFollowMetadata(NotifySubscriberThread); }
+    bool activate() override { return source && source->beginUse(); }
+    void deactivate() override;
+    void beginLoadingPass() override;
+    BaseDictionary* loadTile(TileAbstract* tile) override;
+    BaseString* getSourceFilePath() override { return source ? source->getPath() : nullptr; }
+
+    VDDatabaseSourceAbstract* getDatabaseSource() { return source; }
+    /// From the next pass on.
+    void setUseTextures(bool useTextures);
+
+    /// For each table of a database its keys and values.
+    static BaseDictionary* readMetadata(SQLWrapper* database);
+    /// The same from rows of a metadata table: dictionaries of "rowid", "table_name", "key" and "value".
+    static BaseDictionary* metadataByTable(BaseArray* tableNames, BaseArray* rows);
+    static TileRangeCheck makeTileRangeCheck(BaseDictionary* tableMetadata) { return TileRangeCheck(tableMetadata); }
+
+protected:
+    /// Calls `takeMetadata` now if the source has some, and on the given thread whenever it announces other metadata.
+    bool openSourceAndFollowMetadata(NotificationThread where);
+    /// Builds the readers. Never runs twice at once, but workers may be loading meanwhile. What it throws is logged.
+    virtual void takeMetadata(BaseDictionary* metadata);
+
+    const Retained<VDDatabaseSourceAbstract> source;
+    /// Follows the class name in the name of a tile section's styles. Set it in the constructor.
+    Retained<BaseString> styleKeySuffix = ""_S;
+
+private:
+    void updateMetadata();
+    void filterChanged(NotificationMessage& message);
+
+    std::mutex updating_;
+    Retained<BaseDictionary> metadata_;
+    LockedObjectSlot<TileReaders> readers_;
+    bool passUsesTextures_ = false;
+};

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <atomic>
+
+#include "core/containers/BaseDictionary.h"
+#include "core/geometry/CubicGeoPointT.h"
+#include "core/values/SmartEnum.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
+
+class TileAbstract;
+class TileCubic;
+class VectorEngineElementData;
+
+/// Turns one kind of content into render data, tile by tile, and knows how styled features become such data.
+///
+/// The background loader owns it. It opens it once, activates and deactivates it and begins each pass on the loader
+/// thread; `loadTile` and the conversions run on several workers at once and keep nothing in the loader.
+class VectorLoaderAbstract : public BaseObject {
+public:
+    using Style = VEStyleFactory::Style;
+
+    /// What is loaded. The elements carry it, so that a tap finds the loader that knows more about them.
+    enum Type : int8_t {
+        kAny = -1,
+        kNone = 0,
+        kUser,
+        kVMap0Borders,
+        kOSM,
+        kHPK,
+        kGeoObjects,
+        kMoraGrid,
+        kBuiltinAirspaces,
+        kBuiltinWaypoint,
+        kUserWaypoint,
+        kUserAirspace,
+        kCloudWaypoint,
+        kCloudAirspace,
+        kCurrentWeather,
+        kSatelliteImages,
+        kTerrain,
+        kTestLayer,
+        kTileCacheInfo,
+        kWeatherStation,
+        kNotam,
+        kAdvisory,
+        kRouteWaypoint,
+        kRouteHandle,
+        kIntruder,
+        kPlacemark,
+    };
+    static constexpr SmartEnumBase typeNames{
+        "kAny = -1, kNone = 0, kUser, kVMap0Borders, kOSM, kHPK, kGeoObjects, kMoraGrid, kBuiltinAirspaces, "
+        "kBuiltinWaypoint, kUserWaypoint, kUserAirspace, kCloudWaypoint, kCloudAirspace, kCurrentWeather, "
+        "kSatelliteImages, kTerrain, kTestLayer, kTileCacheInfo, kWeatherStation, kNotam, kAdvisory, kRouteWaypoint, "
+        "kRouteHandle, kIntruder, kPlacemark,S8"};
+
+    /// Whether `loadTile` takes a `TileCubic` or a `TileOrbelk`.
+    enum Grid : uint8_t { kCubicGrid = 0, kOrbelkGrid = 1 };
+
+    virtual Grid getGrid() { return kCubicGrid; }
+    /// A loader that answers false is never called again.
+    virtual bool openSource() { return true; }
+    /// A loader that answers false stays inactive.
+    virtual bool activate() { return true; }
+    virtual void deactivate() {}
+    /// Before the first `loadTile` of a pass, while no worker is busy. Overrides call this one first.
+    virtual void beginLoadingPass();
+    /// Arrays of render data under the names of their layers; null counts as nothing.
+    virtual BaseDictionary* loadTile(TileAbstract* tile) = 0;
+    virtual BaseString* getSourceFilePath() { return nullptr; }
+    virtual BaseString* getSourceName() { return nullptr; }
+
+    /// Adds the feature's icon, with its labels, to the array ".icons" of the results, or its label alone to ".texts".
+    /// The feature is an encoded message of that class; the id is what a tap reports, if the style is interactive.
+    void convertPointFeature(const CubicGeoPointT<double>& position, Style* pointStyle, BaseBuffer* feature,
+                             BaseString* className, int64_t featureId, BaseDictionary* results);
+    /// The elements that draw polygons of `CartesianGeoPointT<double>` in one style. They are lines, unless the first
+    /// has the stored value "unique_id": then they are areas, of which those are drawn that reach into the tile, and
+    /// "other_lod_ids" may list their ids at other levels.
+    BaseArray* convertGeometryFeatures(BaseArray* geometries, Style* geometryStyle, TileCubic* tile);
+    /// The style's own text, or else the feature's field that it names; null when the feature lacks that.
+    static BaseString* labelTextForStyle(Style* label, BaseBuffer* feature, BaseString* className);
+
+    /// Tells the background loader that all this loader has made is out of date.
+    void postLoaderUpdated();
+
+    const Type type;
+    const Retained<BaseString> identifier;  ///< no two loaders have the same
+    const Retained<VectorEngineLuaStyle> style;
+
+    // The background loader keeps these.
+    std::atomic<uint64_t> loadTimeNanoseconds = 0;
+    std::atomic<int32_t> loadedTileCount = 0;
+
+protected:
+    explicit VectorLoaderAbstract(Type type);
+
+    /// The last word on a new icon or label before it is published, such as its priority in the declutter.
+    virtual void pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className);
+
+    // How the style sheet wants the source's areas painted into a texture for each tile, as of this pass.
+    ColorRGBA textureTint;
+    std::atomic<bool> textureEnabled = false;
+};

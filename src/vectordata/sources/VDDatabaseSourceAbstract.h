@@ -1,0 +1,59 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+#include "core/objects/WeakRefObject.h"
+
+class BaseBuffer;
+class SQLWrapper;
+class TileAbstract;
+
+/// Where a loader gets its tiles from: a file, the cache of the tile server, the NOTAM database.
+///
+/// The loader keeps its source, opens it, and begins and ends its use on the loader thread. All that reads may be
+/// called from any thread, by several at once.
+class VDDatabaseSourceAbstract : public BaseObject {
+public:
+    virtual bool open() = 0;
+    /// A loader of the source becomes active; false when it must not.
+    virtual bool beginUse() { return true; }
+    virtual void endUse() {}
+
+    /// The tile's blob as it is stored, still compressed. Null for a tile that the source doesn't have, which makes
+    /// readers turn to its ancestors; a tile that is known to hold nothing has a blob as well.
+    virtual BaseBuffer* getTileData(TileAbstract* tile) = 0;
+    /// A text that changes when the tile's data does.
+    virtual BaseString* getTileChecksum(TileAbstract* tile) = 0;
+    /// For each table's name its keys and values; null while they are unknown.
+    virtual BaseDictionary* getMetadata() = 0;
+    virtual BaseString* getPath() = 0;
+    /// Whether what is missing may still arrive.
+    virtual bool isTileServerSource() = 0;
+    /// The listener, which is not kept alive, is named as "source" in the messages about new tiles and metadata.
+    virtual void addListener(BaseObject* listener);
+    /// Null for a source whose tiles can only be had one by one.
+    virtual SQLWrapper* getDatabase() = 0;
+
+    /// Keeps a writer off the database. Use a `ReadLock`: a hold that is left behind ends the process.
+    virtual void lockForReading() {}
+    virtual void unlockForReading() {}
+
+    class ReadLock {
+    public:
+        explicit ReadLock(VDDatabaseSourceAbstract* source) : source_(source) { source->lockForReading(); }
+        ~ReadLock() { source_->unlockForReading(); }
+        ReadLock(const ReadLock&) = delete;
+        ReadLock& operator=(const ReadLock&) = delete;
+
+    private:
+        VDDatabaseSourceAbstract* const source_;
+    };
+
+    /// Lets queries of the source's database search its area tables by tile, with a function of that name.
+    bool registerSQLFct_SearchTileInRTree(const char* functionName);
+
+protected:
+    /// The blob that stands for a table's empty tiles, from its metadata; one without bytes when the table names none.
+    static BaseBuffer* emptyTileDataOf(BaseDictionary* tableMetadata);
+
+    const Retained<BaseTypedArray<WeakRefObject>> listeners = makeRetained<BaseTypedArray<WeakRefObject>>();
+};
