@@ -7,7 +7,7 @@
 namespace {
 
 // Doubles, since a float counts in steps of 16 ms after a day and a half.
-std::atomic<double> timeOfFrame = 0, timeSinceFrameBefore = 0;
+std::atomic<double> timeOfTick = 0, timeOfFrame = 0, timeSinceFrameBefore = 0;
 
 double elapsedSeconds() {
     static const double origin = platform::monotonicSeconds();
@@ -21,7 +21,12 @@ double elapsedMilliseconds() { return elapsedSeconds() * 1000; }
 
 void frameClockTick() {
     const double now = elapsedSeconds();
-    timeSinceFrameBefore = now - timeOfFrame.exchange(now);
+    timeSinceFrameBefore = now - timeOfTick.exchange(now);
+    timeOfFrame = now;
+}
+void frameClockAdvance(double seconds) {
+    timeSinceFrameBefore = seconds;
+    timeOfFrame += seconds;
 }
 double frameTime() { return timeOfFrame; }
 double frameDelta() { return timeSinceFrameBefore; }
