@@ -1,0 +1,52 @@
+#pragma once
+
+#include "graphics/layers/OGLLayer.h"
+
+class OGLVectorEngineLayer3D;
+class OGLVectorEngineLayerDbg;
+
+/// The root of the layers, which draws a whole frame: the map at the back, the other layers over it, the debugging aids
+/// in front. Its frame is its place in the framebuffer, counted from the lower left corner.
+///
+/// The host owns it. It is made and drawn on the main thread, with the context current.
+class OGLLayerView : public Object<"OGLLayerView", OGLLayer> {
+public:
+    explicit OGLLayerView(const LayerRect& frame);
+    ~OGLLayerView() override;
+
+    /// The next `renderFrame` applies the frame last asked for, unless that has no area.
+    void requestFrame(const LayerRect& frame, bool notify);
+    void setFrame(const LayerRect& frame, bool notify = true) override { requestFrame(frame, notify); }
+
+    /// Updates what lives by frames, hands the waiting gestures to the components, clears the framebuffer, and draws.
+    void renderFrame();
+
+    OGLVectorEngineLayer3D* mapLayer() const { return mapLayer_; }
+    OGLVectorEngineLayerDbg* debugLayer() const { return debugLayer_; }
+
+    /// Hands the touch to the layer at the point.
+    OGLLayer* touchEnded(const LayerPoint& point, bool flag) override;
+    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
+
+    Retained<BaseColor> clearColor = BaseColor::whiteColor();
+
+protected:
+    /// Posts "kLayerView_frame_did_change", after "layerView_orientation_did_change" where that is so too.
+    void frameDidChange() override;
+
+private:
+    enum Orientation : uint8_t { Unknown = 0, Portrait = 1, Landscape = 3 };
+
+    void applyRequests();
+    void prepareCanvas();
+    void drawLayers();
+    void drawLayersThroughEngine();
+    void drawLayersOnCanvas();
+
+    Retained<OGLDraw2D> drawContext_;
+    Retained<OGLVectorEngineLayer3D> mapLayer_;
+    Retained<OGLVectorEngineLayerDbg> debugLayer_;
+    Orientation orientation_ = Unknown;
+    LayerRect pendingFrame_;  ///< without area when there is none
+    std::atomic<bool> pendingNotify_ = false;
+};
