@@ -60,12 +60,18 @@ foreach(face Regular Light Semibold Bold Italic)
     list(APPEND resource_files ${OPEN_SANS}/OpenSans-${face}.ttf)
 endforeach()
 
-# Icons.
-set(icons placeholder_for_missing.png)
+# Icons. Their names are read from the sources that draw them.
+file(GLOB icon_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tools/icons/*.cpp)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${icon_sources})
+foreach(source ${icon_sources})
+    file(READ ${source} text)
+    string(REGEX MATCHALL "[A-Za-z0-9_@]+\\.png" names "${text}")
+    list(APPEND icons ${names})
+endforeach()
 list(TRANSFORM icons PREPEND ${made}/)
-add_executable(draw_icons ${CMAKE_SOURCE_DIR}/tools/DrawIcons.cpp)
+add_executable(draw_icons ${CMAKE_SOURCE_DIR}/tools/DrawIcons.cpp ${icon_sources})
 target_link_libraries(draw_icons PRIVATE vendramix_warnings deps::png)
-add_custom_command(OUTPUT ${icons} COMMAND draw_icons ${icons} VERBATIM)
+add_custom_command(OUTPUT ${icons} COMMAND draw_icons ${made} DEPENDS draw_icons VERBATIM)
 list(APPEND resource_files ${icons})
 
 embed_files(resources ${resource_files})
