@@ -1,6 +1,6 @@
 #pragma once
 
-#include <memory>
+#include <vector>
 
 #include "core/containers/BaseDictionary.h"
 #include "geography/tiles/TileCubic.h"
@@ -13,7 +13,7 @@ enum TileInRangeResult : uint8_t {
 };
 
 /// Tells from a table's metadata whether it can have data for a tile: by "min_lod", "max_lod", "bounding_tile" and
-/// "shape". A value for any thread; its copies share what it has found out about the shape.
+/// "shape". Never changes, so any thread may ask it.
 class TileRangeCheck {
 public:
     /// Throws for a "bounding_tile" that is no tile.
@@ -33,9 +33,11 @@ public:
     }
 
 private:
-    class Shape;
+    using Ring = std::vector<CartesianGeoPointT<double>>;
+
+    bool shapeReachesInto(TileCubic* tile) const;
 
     int32_t minLod_, maxLod_;
     Retained<TileCubic> boundingTile_;
-    std::shared_ptr<Shape> shape_;
+    std::vector<Ring> shape_;  ///< without rings the table may have data anywhere
 };
