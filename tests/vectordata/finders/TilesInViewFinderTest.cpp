@@ -58,7 +58,7 @@ TEST(TilesInViewFinder, FromTheDistanceOfALevelTheTileUnderTheCameraHasThatLevel
     auto* orbelk = make<OrbelkTilesInViewFinder>(512);
     cubic->setViewAngle(90);
     orbelk->setViewAngle(90);
-    const struct { int level, orbelkLevel; } cases[] = {{3, 1024}, {8, 32}, {12, 2}, {13, 1}, {15, -1}};
+    const struct { int level, orbelkLevel; } cases[] = {{5, 256}, {8, 32}, {12, 2}, {13, 1}, {15, -1}};
     for (const auto& c : cases) {
         lookDown(cubic, place, cubic->distanceForLevel(c.level));
         lookDown(orbelk, place, orbelk->distanceForLevel(c.level));
