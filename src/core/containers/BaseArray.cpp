@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/containers/describeItems.h"
+#include "core/logging/log.h"
 #include "core/objects/BaseNull.h"
 #include "core/text/numberText.h"
 
@@ -19,9 +20,15 @@ BaseArray::~BaseArray() { Block::drop(block_); }
 
 BaseArray* BaseArray::arrayWithObjects(BaseObject* const* objects, uint32_t n) {
     auto* array = make<BaseArray>(n);
-    for (uint32_t i = 0; i < n; ++i)
-        if (objects[i]) array->block_->slots()[array->block_->count++] = retain(objects[i]);
+    array->initWithObjects(objects, n);
     return array;
+}
+
+void BaseArray::initWithObjects(BaseObject* const* objects, uint32_t n) {
+    if (refusesWriting()) return;
+    prepareWriting(n);
+    for (uint32_t i = 0; i < n; ++i)
+        if (objects[i]) block_->slots()[block_->count++] = retain(objects[i]);
 }
 
 void BaseArray::initWithArray(CopyMode mode, BaseArray* source) {
@@ -47,9 +54,13 @@ uint32_t BaseArray::count() {
     return block_ ? block_->count : 0;
 }
 
+BaseObject* BaseArray::lockedObjectAt(uint32_t index) {
+    return block_ && index < block_->count ? block_->slots()[index] : nullptr;
+}
+
 BaseObject* BaseArray::objectAtIndex(uint32_t index) {
     LightMutex::ReadLock lock(lock_);
-    return block_ && index < block_->count ? retainAutorelease(block_->slots()[index]) : nullptr;
+    return retainAutorelease(lockedObjectAt(index));
 }
 
 BaseObject* BaseArray::lastObject() {
@@ -57,15 +68,21 @@ BaseObject* BaseArray::lastObject() {
     return block_ && block_->count ? retainAutorelease(block_->slots()[block_->count - 1]) : nullptr;
 }
 
-bool BaseArray::boolAtIndex(uint32_t index) { return boolValueOfObject(objectAtIndex(index)); }
+bool BaseArray::boolAtIndex(uint32_t index) {
+    LightMutex::ReadLock lock(lock_);
+    return boolValueOfObject(lockedObjectAt(index));
+}
 int32_t BaseArray::intAtIndex(uint32_t index, int32_t fallback) {
-    return intValueOfObject(objectAtIndex(index), fallback);
+    LightMutex::ReadLock lock(lock_);
+    return intValueOfObject(lockedObjectAt(index), fallback);
 }
 int64_t BaseArray::longLongAtIndex(uint32_t index, int64_t fallback) {
-    return longLongValueOfObject(objectAtIndex(index), fallback);
+    LightMutex::ReadLock lock(lock_);
+    return longLongValueOfObject(lockedObjectAt(index), fallback);
 }
 double BaseArray::doubleAtIndex(uint32_t index, double fallback, uint8_t unitKind) {
-    return doubleValueOfObject(objectAtIndex(index), fallback, unitKind);
+    LightMutex::ReadLock lock(lock_);
+    return doubleValueOfObject(lockedObjectAt(index), fallback, unitKind);
 }
 BaseString* BaseArray::stringAtIndex(uint32_t index, BaseString* fallback) {
     return stringValueOfObject(objectAtIndex(index), fallback);
@@ -83,6 +100,12 @@ uint32_t BaseArray::indexOfObject(BaseObject* object) {
 
 // Changing at an index
 
+bool BaseArray::refusesWriting() {
+    if (!isUncounted() || this != sharedEmptyArray()) return false;
+    logError("The shared empty array can't be written to");
+    return true;
+}
+
 void BaseArray::prepareWriting(uint32_t added) {
     ++changeCounter_;
     const uint32_t count = block_ ? block_->count : 0;
@@ -96,8 +119,12 @@ void BaseArray::prepareWriting(uint32_t added) {
     block->count = count;
     if (block_) {
         std::copy_n(block_->slots(), count, block->slots());
-        if (isShared) std::for_each_n(block->slots(), count, retain<BaseObject>);
-        isShared ? Block::drop(block_) : Block::discard(block_);
+        if (isShared) {
+            std::for_each_n(block->slots(), count, retain<BaseObject>);
+            Block::drop(block_);
+        } else {
+            Block::discard(block_);
+        }
     }
     block_ = block;
 }
@@ -120,14 +147,14 @@ BaseObject* BaseArray::takeOut(uint32_t index) {
 }
 
 bool BaseArray::addObject(BaseObject* object) {
-    if (!object) return false;
+    if (!object || refusesWriting()) return false;
     LightMutex::WriteLock lock(lock_);
     insertRetained(retain(object), block_ ? block_->count : 0);
     return true;
 }
 
 bool BaseArray::insertObjectAtIndex(BaseObject* object, uint32_t index) {
-    if (!object) return false;
+    if (!object || refusesWriting()) return false;
     LightMutex::WriteLock lock(lock_);
     const uint32_t count = block_ ? block_->count : 0;
     insertRetained(retain(object), std::min(index, count));
@@ -136,7 +163,7 @@ bool BaseArray::insertObjectAtIndex(BaseObject* object, uint32_t index) {
 
 uint32_t BaseArray::addObjectsFromArray(BaseArray* source, uint32_t start) {
     Block* added = source ? source->heldBlock() : nullptr;
-    const uint32_t n = added && start < added->count ? added->count - start : 0;
+    const uint32_t n = added && start < added->count && !refusesWriting() ? added->count - start : 0;
     if (n) {
         LightMutex::WriteLock lock(lock_);
         prepareWriting(n);
@@ -147,6 +174,7 @@ uint32_t BaseArray::addObjectsFromArray(BaseArray* source, uint32_t start) {
 }
 
 bool BaseArray::replaceObjectAtIndex(uint32_t index, BaseObject* object) {
+    if (object && refusesWriting()) return false;
     Retained<BaseObject> replaced;  // dies after the lock
     LightMutex::WriteLock lock(lock_);
     const uint32_t count = block_ ? block_->count : 0;
@@ -214,7 +242,7 @@ bool BaseArray::commit(uint64_t seenCounter, Block* block) {
 }
 
 bool BaseArray::addObjectIfAbsent(BaseObject* object) {
-    if (!object) return false;
+    if (!object || refusesWriting()) return false;
     for (;;) {
         Block* block;
         const uint64_t counter = snapshot(block);
@@ -258,9 +286,10 @@ uint32_t BaseArray::removeObjectsPassingTest(const std::function<bool(BaseObject
         Block* block;
         const uint64_t counter = snapshot(block);
         std::vector<BaseObject*> kept;
-        uint32_t removed = 0;
         BaseArrayIterator<> item(block);
-        for (; item != std::default_sentinel; ++item) test(*item) ? void(++removed) : kept.push_back(*item);
+        for (; item != std::default_sentinel; ++item)
+            if (!test(*item)) kept.push_back(*item);
+        const uint32_t removed = block ? block->count - static_cast<uint32_t>(kept.size()) : 0;
         if (removed == 0) return 0;
         if (commit(counter, blockOf(kept, block->capacity))) return removed;
     }
@@ -279,17 +308,18 @@ uint32_t BaseArray::unique() {
         Block* block;
         const uint64_t counter = snapshot(block);
         std::vector<BaseObject*> distinct;
-        uint32_t removed = 0;
         BaseObject* previous = nullptr;
         BaseArrayIterator<> item(block);
         for (; item != std::default_sentinel; previous = *item, ++item)
-            objectsAreEqual(previous, *item) ? void(++removed) : distinct.push_back(*item);
+            if (!objectsAreEqual(previous, *item)) distinct.push_back(*item);
+        const uint32_t removed = block ? block->count - static_cast<uint32_t>(distinct.size()) : 0;
         if (removed == 0) return 0;
         if (commit(counter, blockOf(distinct, block->capacity))) return removed;
     }
 }
 
 int32_t BaseArray::resize(uint32_t n) {
+    if (n > 0 && refusesWriting()) return 0;
     std::vector<Retained<BaseObject>> removed;  // die after the lock
     LightMutex::WriteLock lock(lock_);
     const uint32_t count = block_ ? block_->count : 0;
@@ -397,12 +427,17 @@ KeyValueSetResult BaseArray::setValueForKey(BaseObject* value, BaseString* key) 
     if (named == -1) return KeyValueSetResult::Invalid;
     const auto index = static_cast<uint32_t>(named);
     if (!value) return removeObjectAtIndex(index) ? KeyValueSetResult::Removed : KeyValueSetResult::Unchanged;
+    if (refusesWriting()) return KeyValueSetResult::Invalid;
     return replaceObjectAtIndex(index, value) ? KeyValueSetResult::Replaced : KeyValueSetResult::Added;
 }
 
 BaseObject* BaseArray::valueForKey(BaseString* key) { return objectAtIndex(static_cast<uint32_t>(indexOfKey(key))); }
 
 BaseArray* sharedEmptyArray() {
-    static BaseArray* const empty = new BaseArray();
+    static BaseArray* const empty = [] {
+        auto* array = new BaseArray();
+        array->makeUncounted();
+        return array;
+    }();
     return empty;
 }

@@ -51,6 +51,10 @@ public:
     explicit BaseArray(uint32_t n);
     ~BaseArray() override;
     static BaseArray* arrayWithObjects(BaseObject* const* objects, uint32_t n);
+    static BaseArray* arrayWithObject(BaseObject* object) { return arrayWithObjects(&object, 1); }
+    static BaseArray* newEmptyArray() { return make<BaseArray>(); }
+    /// Fills a new array that no other thread knows yet.
+    void initWithObjects(BaseObject* const* objects, uint32_t n);
 
     uint32_t count();
     BaseObject* objectAtIndex(uint32_t index);  ///< null past the end
@@ -88,6 +92,9 @@ public:
     int32_t resize(uint32_t n);
     /// Stable; the comparator tells whether its first argument comes before the second.
     uint32_t sortUsingComparator(const std::function<bool(BaseObject*, BaseObject*)>& comesBefore);
+    uint32_t sortUsingLambda(std::function<bool(BaseObject*, BaseObject*)> comesBefore) {
+        return sortUsingComparator(comesBefore);
+    }
     uint32_t sortAscending();
 
     static BaseArray* arrayByRemovingObjectsInArray(BaseArray* a, BaseArray* b);
@@ -104,7 +111,7 @@ public:
     KeyValueSetResult setValueForKey(BaseObject* value, BaseString* key) override;
     BaseObject* valueForKey(BaseString* key) override;
 
-    static bool isInstance(BaseObject* object) { return object->getClass() == className; }
+    using KnownByClassName = BaseArray;
 
 protected:
     using Block = SlotBlock<BaseObject*>;
@@ -117,6 +124,10 @@ protected:
     Block* heldBlock();
 
 private:
+    friend BaseArray* sharedEmptyArray();
+
+    BaseObject* lockedObjectAt(uint32_t index);  ///< under the lock, and only valid there
+    bool refusesWriting();
     /// Under the write lock: makes the block ours alone, with room for that many more items.
     void prepareWriting(uint32_t added);
     void insertRetained(BaseObject* object, uint32_t index);
@@ -188,6 +199,7 @@ BaseArray* Array(const V&... values) {
     }
 }
 
+/// Stays empty: it refuses what is added to it, with an error in the log.
 BaseArray* sharedEmptyArray();
 inline BaseArray* orEmpty(BaseArray* array) { return array ? array : sharedEmptyArray(); }
 

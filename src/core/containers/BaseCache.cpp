@@ -20,8 +20,10 @@ BaseObject* BaseCache::objectForKey(BaseImmutableObject* key) {
     if (!key) return nullptr;
     BaseAutoreleaseInstance pool;
     Item* loaded = nullptr;
-    auto* item =
-        static_cast<Item*>(items_->objectForKeyCreating(key, [&] { return loaded = make<Item>(loader_(key)); }));
+    auto* item = static_cast<Item*>(items_->objectForKeyCreating(key, [&] {
+        ++loads_;
+        return loaded = make<Item>(loader_(key));
+    }));
     BaseObject* object = use(item);
     if (item == loaded) removeLeastRecentlyUsed();
     return pool.keep(object);

@@ -19,6 +19,7 @@ public:
     BaseObject* cachedObjectForKey(BaseImmutableObject* key);
     void removeObjectForKey(BaseImmutableObject* key) { items_->removeObjectForKey(key); }
     void clear() { items_->removeAllObjects(); }
+    uint64_t loadCount() const { return loads_; }  ///< how often the loader was called
 
 private:
     class Item;
@@ -28,5 +29,5 @@ private:
     const uint32_t capacity_;
     const Loader loader_;
     const Retained<BaseDictionary> items_;
-    std::atomic<uint64_t> uses_ = 0;
+    std::atomic<uint64_t> uses_ = 0, loads_ = 0;
 };

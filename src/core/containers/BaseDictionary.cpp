@@ -6,6 +6,7 @@
 
 #include "core/containers/describeItems.h"
 #include "core/geometry/BaseGeoPoint.h"
+#include "core/logging/log.h"
 #include "core/text/characters.h"
 #include "core/values/BaseNumber.h"
 
@@ -29,22 +30,14 @@ BaseDictionary::BaseDictionary(const BaseGeoPoint& point) : BaseDictionary(2u) {
 
 BaseDictionary* BaseDictionary::dictionaryWithEntries(const Entry* entries, uint32_t n) {
     auto* dictionary = make<BaseDictionary>(n);
-    Block* block = dictionary->block_;
-    for (const Entry& entry : std::span(entries, n)) {
-        if (!entry.key || !entry.value) continue;
-        BaseImmutableObject* key = entry.key->immutableCopy();
-        Entry* slot = find(block, key);
-        if (slot->key) continue;
-        *slot = {retain(key), retain(entry.value)};
-        ++block->count;
-    }
+    dictionary->initWithEntries(entries, n);
     return dictionary;
 }
 
 BaseDictionary* BaseDictionary::dictionaryWithKeysOfDictionary(BaseDictionary* source,
                                                                std::initializer_list<BaseString*> keys) {
     auto* dictionary = make<BaseDictionary>(static_cast<uint32_t>(keys.size()));
-    for (BaseString* key : keys) dictionary->store(orEmpty(source)->valueOf(key), key);
+    dictionary->initWithKeysOfDictionary(source, keys);
     return dictionary;
 }
 
@@ -54,6 +47,44 @@ BaseDictionary* BaseDictionary::dictionaryWithPoint(const BaseGeoPoint& point, B
     return dictionary;
 }
 
+BaseDictionary* BaseDictionary::dictionaryWithObject(const char* key, BaseObject* value) { return Dict(key, value); }
+
+BaseDictionary* BaseDictionary::dictionaryWithTwoObjects(const char* key1, BaseObject* value1, const char* key2,
+                                                         BaseObject* value2) {
+    return Dict(key1, value1, key2, value2);
+}
+
+BaseDictionary* BaseDictionary::dictionaryWithString(const char* key, const char* text) { return Dict(key, text); }
+
+BaseDictionary* BaseDictionary::dictionaryWithStringAndObject(const char* key1, const char* text, const char* key2,
+                                                              BaseObject* value) {
+    return Dict(key1, text, key2, value);
+}
+
+void BaseDictionary::initWithEntries(const Entry* entries, uint32_t n) {
+    if (refusesWriting()) return;
+    prepareWriting(n);
+    for (const Entry& entry : std::span(entries, n)) {
+        if (!entry.key || !entry.value) continue;
+        BaseImmutableObject* key = entry.key->immutableCopy();
+        Entry* slot = find(block_, key);
+        if (slot->key) continue;
+        *slot = {retain(key), retain(entry.value)};
+        ++block_->count;
+    }
+}
+
+void BaseDictionary::initWithKeysOfDictionary(BaseDictionary* source, std::initializer_list<BaseString*> keys) {
+    for (BaseString* key : keys) store(orEmpty(source)->valueOf(key), key);
+}
+
+void BaseDictionary::initWithStringPairs(std::initializer_list<std::pair<const char*, const char*>> pairs) {
+    BaseAutoreleaseInstance pool;
+    std::vector<Entry> entries;
+    for (const auto& [key, text] : pairs) entries.push_back({boxed(key), boxed(text)});
+    initWithEntries(entries.data(), static_cast<uint32_t>(entries.size()));
+}
+
 void BaseDictionary::initWithDictionary(CopyMode mode, BaseDictionary* source) {
     BaseAutoreleaseInstance pool;
     for (const auto& [key, value] : *source) store(mode == ShareValues ? value : value->copy(CopyValues), key);
@@ -61,31 +92,38 @@ void BaseDictionary::initWithDictionary(CopyMode mode, BaseDictionary* source) {
 
 // Reading
 
+BaseObject* BaseDictionary::lockedValueOf(BaseImmutableObject* key) { return key ? find(block_, key)->value : nullptr; }
+
 BaseObject* BaseDictionary::valueOf(BaseImmutableObject* key) {
-    if (!key) return nullptr;
     LightMutex::ReadLock lock(lock_);
-    return retainAutorelease(find(block_, key)->value);
+    return retainAutorelease(lockedValueOf(key));
 }
 
 BaseObject* BaseDictionary::borrowedObjectForKey(BaseImmutableObject* key) {
-    if (!key) return nullptr;
     LightMutex::ReadLock lock(lock_);
-    return find(block_, key)->value;
+    return lockedValueOf(key);
 }
 
+// Plain values are read under the lock, so that the object needn't be kept alive.
+
 int32_t BaseDictionary::intForKey(BaseImmutableObject* key, int32_t fallback) {
-    return intValueOfObject(valueOf(key), fallback);
+    LightMutex::ReadLock lock(lock_);
+    return intValueOfObject(lockedValueOf(key), fallback);
 }
 int64_t BaseDictionary::longLongForKey(BaseImmutableObject* key, int64_t fallback) {
-    return longLongValueOfObject(valueOf(key), fallback);
+    LightMutex::ReadLock lock(lock_);
+    return longLongValueOfObject(lockedValueOf(key), fallback);
 }
 double BaseDictionary::doubleForKey(BaseImmutableObject* key, double fallback, uint8_t unitKind) {
-    return doubleValueOfObject(valueOf(key), fallback, unitKind);
+    LightMutex::ReadLock lock(lock_);
+    return doubleValueOfObject(lockedValueOf(key), fallback, unitKind);
 }
 bool BaseDictionary::boolForKey(BaseImmutableObject* key, bool fallback) {
-    BaseObject* value = valueOf(key);
+    LightMutex::ReadLock lock(lock_);
+    BaseObject* value = lockedValueOf(key);
     return value ? boolValueOfObject(value) : fallback;
 }
+
 BaseString* BaseDictionary::stringForKey(BaseImmutableObject* key, BaseString* fallback) {
     return stringValueOfObject(valueOf(key), fallback);
 }
@@ -114,6 +152,12 @@ BaseArray* BaseDictionary::allValues() {
 
 // Writing: what leaves the dictionary is released after the lock.
 
+bool BaseDictionary::refusesWriting() {
+    if (!isUncounted() || this != sharedEmptyDictionary()) return false;
+    logError("The shared empty dictionary can't be written to");
+    return true;
+}
+
 BaseDictionary::Entry BaseDictionary::put(const Entry& retained) {
     Entry* slot = find(block_, retained.key);
     if (!slot->key) ++block_->count;
@@ -123,6 +167,7 @@ BaseDictionary::Entry BaseDictionary::put(const Entry& retained) {
 KeyValueSetResult BaseDictionary::store(BaseObject* value, BaseImmutableObject* key) {
     if (!key) return KeyValueSetResult::Invalid;
     if (!value) return removeKey(key);
+    if (refusesWriting()) return KeyValueSetResult::Invalid;
     const Entry added = {retain(key->immutableCopy()), retain(value)};
     Entry replaced;
     {
@@ -161,6 +206,7 @@ KeyValueSetResult BaseDictionary::setPointForKeys(const BaseGeoPoint& point, Bas
 }
 
 uint32_t BaseDictionary::setEntries(const Entry* entries, uint32_t n) {
+    if (n == 0 || refusesWriting()) return 0;
     std::vector<Entry> added;
     added.reserve(n);
     for (const Entry& entry : std::span(entries, n))
@@ -191,6 +237,7 @@ BaseObject* BaseDictionary::objectForKeyCreating(BaseImmutableObject* key,
                                                  const std::function<BaseObject*()>& factory) {
     if (!key) return nullptr;
     if (BaseObject* known = valueOf(key)) return known;
+    if (refusesWriting()) return nullptr;
     BaseAutoreleaseInstance pool;
     BaseObject* made = factory();
     if (!made) return nullptr;
@@ -248,7 +295,10 @@ BaseObject* BaseDictionary::copy(CopyMode mode) {
 }
 
 void BaseDictionary::checkIntegrity() {
-    for (const auto& [key, value] : *this) key->checkIntegrity(), value->checkIntegrity();
+    for (const auto& [key, value] : *this) {
+        key->checkIntegrity();
+        value->checkIntegrity();
+    }
 }
 
 namespace {
@@ -314,7 +364,8 @@ BaseString* BaseDictionary::description(uint32_t flags) {
 bool BaseDictionary::appendDescription(InlineTextBuffer& text, uint32_t flags) {
     const DictionarySyntax& syntax = syntaxes[flags & describe::SyntaxMask];
     const auto appendValue = [&](InlineTextBuffer& out, BaseObject* value) {
-        value == this ? out.append("[self reference detected]") : describe::append(out, value, flags);
+        if (value == this) return out.append("[self reference detected]");
+        describe::append(out, value, flags);
     };
     describe::ItemWriter writer(text, syntax.brackets, flags);
     for (const auto& entry : *this) {
@@ -337,7 +388,11 @@ bool BaseDictionary::appendDescription(InlineTextBuffer& text, uint32_t flags) {
 }
 
 BaseDictionary* sharedEmptyDictionary() {
-    static BaseDictionary* const empty = new BaseDictionary();
+    static BaseDictionary* const empty = [] {
+        auto* dictionary = new BaseDictionary();
+        dictionary->makeUncounted();
+        return dictionary;
+    }();
     return empty;
 }
 

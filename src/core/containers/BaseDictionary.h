@@ -18,8 +18,14 @@ struct DictionaryEntry {
     BaseObject* value = nullptr;
 };
 inline BaseImmutableObject* keyOf(const DictionaryEntry& entry) { return entry.key; }
-inline void retainSlot(const DictionaryEntry& entry) { retain(entry.key), retain(entry.value); }
-inline void releaseSlot(const DictionaryEntry& entry) { release(entry.key), release(entry.value); }
+inline void retainSlot(const DictionaryEntry& entry) {
+    retain(entry.key);
+    retain(entry.value);
+}
+inline void releaseSlot(const DictionaryEntry& entry) {
+    release(entry.key);
+    release(entry.value);
+}
 
 /// Walks the entries that the dictionary had when the walk began, in table order.
 using BaseDictionaryIterator = HashBlockIterator<DictionaryEntry>;
@@ -43,6 +49,18 @@ public:
     static BaseDictionary* dictionaryWithKeysOfDictionary(BaseDictionary* source,
                                                           std::initializer_list<BaseString*> keys);
     static BaseDictionary* dictionaryWithPoint(const BaseGeoPoint& point, BaseString* key1, BaseString* key2);
+    static BaseDictionary* newEmptyDictionary() { return make<BaseDictionary>(); }
+    static BaseDictionary* dictionaryWithObject(const char* key, BaseObject* value);
+    static BaseDictionary* dictionaryWithTwoObjects(const char* key1, BaseObject* value1, const char* key2,
+                                                    BaseObject* value2);
+    static BaseDictionary* dictionaryWithString(const char* key, const char* text);
+    static BaseDictionary* dictionaryWithStringAndObject(const char* key1, const char* text, const char* key2,
+                                                         BaseObject* value);
+
+    // These fill a new dictionary that no other thread knows yet. The first of equal keys wins.
+    void initWithEntries(const Entry* entries, uint32_t n);
+    void initWithKeysOfDictionary(BaseDictionary* source, std::initializer_list<BaseString*> keys);
+    void initWithStringPairs(std::initializer_list<std::pair<const char*, const char*>> pairs);
 
     uint32_t count() { return usedSlots(); }
     template <class T = BaseObject>
@@ -109,14 +127,18 @@ public:
     KeyValueSetResult setValueForKey(BaseObject* value, BaseString* key) override { return store(value, key); }
     BaseObject* valueForKey(BaseString* key) override { return valueOf(key); }
 
-    static bool isInstance(BaseObject* object) { return object->getClass() == className; }
+    using KnownByClassName = BaseDictionary;
 
 protected:
     /// Fills a new dictionary from another.
     void initWithDictionary(CopyMode mode, BaseDictionary* source);
 
 private:
+    friend BaseDictionary* sharedEmptyDictionary();
+
     BaseObject* valueOf(BaseImmutableObject* key);
+    BaseObject* lockedValueOf(BaseImmutableObject* key);  ///< under the lock, and only valid there
+    bool refusesWriting();
     KeyValueSetResult store(BaseObject* value, BaseImmutableObject* key);
     KeyValueSetResult removeKey(BaseImmutableObject* key);
     /// Under the write lock: stores a retained key and value; the entry that must be released afterwards comes back.
@@ -153,10 +175,14 @@ public:
     }
 };
 
+template <class... A>
+inline constexpr bool areKeysAndValues = sizeof...(A) == 0;
+template <class K, class V, class... Rest>
+inline constexpr bool areKeysAndValues<K, V, Rest...> = DictionaryKey<K>&& areKeysAndValues<Rest...>;
+
 /// `Dict("zoom"_S, 9, "name"_S, name)`: keys and values in turn; plain values are boxed, null ones left out.
 template <class... A>
-BaseDictionary* Dict(const A&... keysAndValues) {
-    static_assert(sizeof...(A) % 2 == 0, "every key needs a value");
+requires areKeysAndValues<A...> BaseDictionary* Dict(const A&... keysAndValues) {
     if constexpr (sizeof...(A) == 0) {
         return make<BaseDictionary>();
     } else {
@@ -168,6 +194,7 @@ BaseDictionary* Dict(const A&... keysAndValues) {
     }
 }
 
+/// Stays empty: it refuses what is stored in it, with an error in the log.
 BaseDictionary* sharedEmptyDictionary();
 inline BaseDictionary* orEmpty(BaseDictionary* dictionary) { return dictionary ? dictionary : sharedEmptyDictionary(); }
 

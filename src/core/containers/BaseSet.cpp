@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/containers/describeItems.h"
+#include "core/logging/log.h"
 
 using hashBlock::find;
 
@@ -32,6 +33,12 @@ BaseTypedArray<BaseImmutableObject>* BaseSet::allObjects() {
 
 // Writing: what leaves the set is released after the lock.
 
+bool BaseSet::refusesWriting() {
+    if (this != sharedEmptySet()) return false;
+    logError("The shared empty set can't be written to");
+    return true;
+}
+
 bool BaseSet::put(Retained<BaseImmutableObject>& member) {
     BaseImmutableObject** slot = find(block_, member.get());
     if (*slot) return false;
@@ -41,7 +48,7 @@ bool BaseSet::put(Retained<BaseImmutableObject>& member) {
 }
 
 bool BaseSet::addObject(BaseImmutableObject* object) {
-    if (!object) return false;
+    if (!object || refusesWriting()) return false;
     Retained<BaseImmutableObject> member(object->immutableCopy());
     LightMutex::WriteLock lock(lock_);
     if (*find(block_, member.get())) return false;
@@ -54,7 +61,7 @@ uint32_t BaseSet::addObjectsFromList(BaseImmutableObject* const* objects, uint32
     members.reserve(n);
     for (BaseImmutableObject* object : std::span(objects, n))
         if (object) members.emplace_back(object->immutableCopy());
-    if (members.empty()) return 0;
+    if (members.empty() || refusesWriting()) return 0;
 
     LightMutex::WriteLock lock(lock_);
     prepareWriting(static_cast<uint32_t>(members.size()));
@@ -118,7 +125,7 @@ bool BaseSet::isEqualTyped(BaseObject* other) {
 
 BaseObject* BaseSet::copy(CopyMode) {
     auto* result = make<BaseSet>(count());
-    result->addObjectsFromSet(this);
+    result->initWithSet(this);
     return result;
 }
 

@@ -15,6 +15,9 @@ public:
     /// Room for n members.
     explicit BaseSet(uint32_t n);
     static BaseSet* setWithArray(BaseArray* array);
+    // These fill a new set.
+    void initWithObjects(BaseImmutableObject* const* objects, uint32_t n) { addObjectsFromList(objects, n); }
+    void initWithSet(BaseSet* source) { addObjectsFromSet(source); }
 
     uint32_t count() { return usedSlots(); }
     bool containsObject(BaseImmutableObject* object);
@@ -41,9 +44,11 @@ public:
     void checkIntegrity() override;
 
 private:
+    bool refusesWriting();
     /// After `prepareWriting`: takes the member over unless an equal one is there.
     bool put(Retained<BaseImmutableObject>& member);
 };
 
+/// Stays empty: it refuses what is added to it, with an error in the log.
 BaseSet* sharedEmptySet();
 inline BaseSet* orEmpty(BaseSet* set) { return set ? set : sharedEmptySet(); }

@@ -53,7 +53,10 @@ SlotBlock<Slot>* rebuilt(SlotBlock<Slot>* old, uint32_t capacity) {
         *find(block, keyOf(slot)) = slot;
     }
     block->count = old->count;
-    isShared ? SlotBlock<Slot>::drop(old) : SlotBlock<Slot>::discard(old);
+    if (isShared)
+        SlotBlock<Slot>::drop(old);
+    else
+        SlotBlock<Slot>::discard(old);
     return block;
 }
 

@@ -83,6 +83,8 @@ uint64_t reversedBytes(uint64_t value) {
 
 }  // namespace
 
+void BaseSerializerDelegate::handleDeserializationError(BaseString* text) { logError("in deserialization: %S", text); }
+
 BaseString* BaseSerializerDelegate::getPathForIncommingFile(BaseDictionary*) { return ""_S; }
 
 BaseSerializer::BaseSerializer(IOAbstract* stream, BaseSerializerDelegate* delegate)
@@ -269,6 +271,13 @@ BaseBuffer* BaseSerializer::readBytes() {
 }
 
 BaseObject* BaseSerializer::readObject() {
+    if (depth_++ > deepestNesting) throwException<IOException>("The stream is nested too deeply"_S);
+    BaseObject* object = readKindAndContent();
+    --depth_;
+    return object;
+}
+
+BaseObject* BaseSerializer::readKindAndContent() {
     const auto kind = static_cast<Kind>(readInteger());
     const auto versionRead = static_cast<uint8_t>(readInteger());
     const auto* known =
@@ -311,20 +320,17 @@ BaseObject* BaseSerializer::readObject() {
 
 BaseArray* BaseSerializer::unserializeArray() {
     auto* array = make<BaseArray>();
-    if (++depth_ > deepestNesting) throwException<IOException>("The stream is nested too deeply"_S);
     for (int64_t left = readCount(); left > 0; --left) {
         BaseAutoreleaseInstance pool;
         if (array->addObject(readObject())) continue;
         logError("unexpected subObject");
         return nullptr;
     }
-    --depth_;
     return array;
 }
 
 BaseDictionary* BaseSerializer::unserializeDictionary() {
     auto* dictionary = make<BaseDictionary>();
-    if (++depth_ > deepestNesting) throwException<IOException>("The stream is nested too deeply"_S);
     for (int64_t left = readCount(); left > 0; --left) {
         BaseAutoreleaseInstance pool;
         auto* key = cast<BaseImmutableObject>(readObject());
@@ -335,7 +341,6 @@ BaseDictionary* BaseSerializer::unserializeDictionary() {
         }
         dictionary->setObjectForKey(value, key);
     }
-    --depth_;
     return dictionary;
 }
 

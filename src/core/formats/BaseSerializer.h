@@ -13,6 +13,7 @@ public:
     virtual ~BaseSerializerDelegate() = default;
     /// For each object that the serializer's own thread reads.
     virtual void objectReceived(BaseObject*) {}
+    virtual void handleDeserializationError(BaseString* text);
     /// A file is about to be read. When files are extracted, the folder that takes it, or an empty text for none; in an
     /// index, what stands for the file in its array.
     virtual BaseString* getPathForIncommingFile(BaseDictionary* attributes);
@@ -63,6 +64,7 @@ private:
     double readReal();
     BaseBuffer* readBytes();
     BaseObject* readObject();
+    BaseObject* readKindAndContent();
     BaseArray* unserializeArray();
     BaseDictionary* unserializeDictionary();
     BaseObject* unserializeFile();

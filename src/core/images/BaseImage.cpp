@@ -18,7 +18,7 @@
 
 namespace {
 
-thread_local uint16_t creationMode = 0;
+thread_local BaseImageCreationMode creationMode = 0;
 
 bool fillWithZeros(BaseFile& file, uint64_t size) {
     static constexpr char zeros[65536] = {};
@@ -33,23 +33,23 @@ bool fillWithZeros(BaseFile& file, uint64_t size) {
 
 }  // namespace
 
-uint16_t BaseImage::combineCreationModes(uint16_t current, uint16_t added) {
+BaseImageCreationMode BaseImage::combineCreationModes(BaseImageCreationMode current, BaseImageCreationMode added) {
     const unsigned both = current | added;
     const unsigned opposed = both & both >> 1 & imageOption::All;
     return static_cast<uint16_t>(both & ~(opposed * 3));
 }
 
-void BaseImage::pushCreationMode(uint16_t& saved, uint16_t mode) {
+void BaseImage::pushCreationMode(BaseImageCreationMode& saved, BaseImageCreationMode mode) {
     saved = creationMode;
     creationMode = combineCreationModes(creationMode, mode);
 }
 
-void BaseImage::popCreationMode(uint16_t saved) { creationMode = saved; }
-uint16_t BaseImage::currentCreationMode() { return creationMode & imageOption::All; }
+void BaseImage::popCreationMode(BaseImageCreationMode saved) { creationMode = saved; }
+BaseImageCreationMode BaseImage::currentCreationMode() { return creationMode & imageOption::All; }
 
 // Making
 
-BaseImage::BaseImage(uint16_t creationMode) : creationMode_(creationMode) {}
+BaseImage::BaseImage(BaseImageCreationMode creationMode) : creationMode_(creationMode) {}
 BaseImage::~BaseImage() { releasePixels(); }
 
 void BaseImage::releasePixels() {

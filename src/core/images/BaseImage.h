@@ -24,8 +24,10 @@ struct ImagePixel {
 };
 
 /// How images are made: eight options of two bits each, which are left open, switched on, or switched off.
+using BaseImageCreationMode = uint16_t;
+
 namespace imageOption {
-enum On : uint16_t {
+enum On : BaseImageCreationMode {
     RowsOfPowerOfTwo = 0x0001,
     HeightOfPowerOfTwo = 0x0004,
     InMappedFile = 0x0010,  ///< in a temporary file, for pixels that memory has no room for
@@ -44,12 +46,12 @@ class BaseImage final : public Object<"BaseImage"> {
 public:
     // How new images of this thread are made: `ImageCreationScope` does this for a scope
 
-    static void pushCreationMode(uint16_t& saved, uint16_t mode);
-    static void popCreationMode(uint16_t saved);
+    static void pushCreationMode(BaseImageCreationMode& saved, BaseImageCreationMode mode);
+    static void popCreationMode(BaseImageCreationMode saved);
     /// A new value replaces one that is open; on and off together leave an option open again.
-    static uint16_t combineCreationModes(uint16_t current, uint16_t added);
+    static BaseImageCreationMode combineCreationModes(BaseImageCreationMode current, BaseImageCreationMode added);
     /// The options that are on.
-    static uint16_t currentCreationMode();
+    static BaseImageCreationMode currentCreationMode();
 
     // Making
 
@@ -61,7 +63,7 @@ public:
     /// Pixels as they lay in memory; width, height, bytes per pixel and options are in the name: "x_4x2x4-16.raw".
     static BaseImage* imageWithRawCacheFile(BaseString* path);
 
-    explicit BaseImage(uint16_t creationMode = currentCreationMode());
+    explicit BaseImage(BaseImageCreationMode creationMode = currentCreationMode());
     ~BaseImage() override;
     /// Gives the image transparent pixels in place of those that it had. False when there is no room.
     bool allocatePixels(uint32_t width, uint32_t height, uint32_t bytesPerPixel);
@@ -153,7 +155,7 @@ private:
     uint8_t* pixels_ = nullptr;  ///< owned unless they are mapped
     uint32_t width_ = 0, height_ = 0, stride_ = 0, allocatedHeight_ = 0;
     uint8_t bytesPerPixel_ = 0;
-    uint16_t creationMode_;
+    BaseImageCreationMode creationMode_;
     Retained<BaseFile> cacheFile_;
     Retained<BaseMemoryMap> mapping_;
 };
@@ -161,11 +163,11 @@ private:
 /// Adds options to those under which this thread makes images, until the end of the scope.
 class ImageCreationScope {
 public:
-    explicit ImageCreationScope(uint16_t mode) { BaseImage::pushCreationMode(saved_, mode); }
+    explicit ImageCreationScope(BaseImageCreationMode mode) { BaseImage::pushCreationMode(saved_, mode); }
     ~ImageCreationScope() { BaseImage::popCreationMode(saved_); }
     ImageCreationScope(const ImageCreationScope&) = delete;
     ImageCreationScope& operator=(const ImageCreationScope&) = delete;
 
 private:
-    uint16_t saved_ = 0;
+    BaseImageCreationMode saved_ = 0;
 };

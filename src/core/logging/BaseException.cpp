@@ -1,5 +1,6 @@
 #include "core/logging/BaseException.h"
 
+#include "core/logging/log.h"
 #include "core/logging/plainFunctionName.h"
 #include "core/text/Format.h"
 #include "core/text/characters.h"
@@ -47,4 +48,12 @@ BaseString* BaseException::getStackTrace() const {
         text.appendByte('\n');
     }
     return text.toString();
+}
+
+void BaseException::log(std::source_location where) const {
+    const auto logText = [&](LogLevel level, BaseString* text) {
+        logFormatted(level, where, "%s", std::array{format::argument(text)});
+    };
+    if (isLogged(LogLevel::Error)) logText(LogLevel::Error, getDescription());
+    if (isLogged(LogLevel::Debug)) logText(LogLevel::Debug, getStackTrace());
 }

@@ -20,6 +20,8 @@ public:
     BaseString* getDescription() const;
     /// One line a call, innermost first.
     BaseString* getStackTrace() const;
+    /// Logs the description as an error and the stack trace for debugging, both as from the caller.
+    void log(std::source_location where = std::source_location::current()) const;
 
     const Retained<BaseDictionary> info;
     /// "file", "line", "function" and "class"; null until the exception is thrown.

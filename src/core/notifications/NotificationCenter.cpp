@@ -68,6 +68,7 @@ void NotificationCenter::notify(BaseString* name, BaseDictionary* data, BaseObje
         return;
     }
 
+    if (!data) data = make<BaseDictionary>();  // handlers may answer in it
     WeakRefObject* senderReference = BaseObject::weakReference(sender);
     std::exception_ptr thrown;
     for (BaseObject* item : *subscriptions) {

@@ -1,14 +1,13 @@
 #include "core/notifications/NotificationMessage.h"
 
 #include "core/logging/BaseException.h"
-#include "core/logging/log.h"
 #include "core/threads/logExceptions.h"
 
 NotificationMessage::NotificationMessage(BaseString* name, BaseDictionary* data, WeakRefObject* sender,
                                          NotificationSubscription* subscription, NotificationThread mode,
                                          std::shared_ptr<PostCompletion> completion)
     : name(name),
-      data(orEmpty(data)),
+      data(data ? data : make<BaseDictionary>()),
       sender_(sender),
       subscription_(subscription),
       mode_(mode),
@@ -22,8 +21,7 @@ void NotificationMessage::executeNotification() {
     try {
         subscription_->deliver(*this);
     } catch (const BaseException& exception) {
-        logError("%s", exception.getDescription());
-        logDebug("%s", exception.getStackTrace());
+        exception.log();
     }
 }
 

@@ -212,12 +212,12 @@ int compareObjects(BaseObject* a, BaseObject* b);
 
 inline bool hasClassName(BaseObject* object, LiteralString name) { return object && object->getClass() == name; }
 
-/// The object as a T; null for null and for any other class. A class may say itself what it accepts, by a static
-/// `isInstance`.
+/// The object as a T; null for null and for any other class. A class that is asked for all the time names itself as its
+/// `KnownByClassName`, and is then told by that name alone, which is faster.
 template <class T>
 T* cast(BaseObject* object) {
-    if constexpr (requires { T::isInstance(object); })
-        return object && T::isInstance(object) ? static_cast<T*>(object) : nullptr;
+    if constexpr (requires { requires std::is_same_v<typename T::KnownByClassName, T>; })
+        return hasClassName(object, T::className) ? static_cast<T*>(object) : nullptr;
     else
         return dynamic_cast<T*>(object);
 }

@@ -120,8 +120,7 @@ BaseString* BaseRPC::Method::call(BaseObject* target, BaseArray* arguments) cons
     } catch (const BaseThread::ThreadCancelException&) {
         throw;
     } catch (const BaseException& exception) {
-        logError("%s", exception.getDescription());
-        logDebug("%s", exception.getStackTrace());
+        exception.log();
         return formatted("ERROR: %S", exception.getDescription());
     } catch (...) {
         return "ERROR: Unknown exception thrown during RPC call"_S;

@@ -17,6 +17,9 @@ public:
     /// The target and the arguments are relaxed JSON; a reference in them stands for its object. A method is "name" or
     /// "Class::name", a constructor "new Class". The result is text in JSON, or begins with "ERROR: ".
     static BaseString* callRPC(BaseString* target, BaseString* method, BaseString* arguments);
+    static BaseString* callRPCWithLiterals(BaseString* target, const char* method, const char* arguments) {
+        return callRPC(target, boxed(method), boxed(arguments));
+    }
     /// Logs a message and makes it an error text.
     static BaseString* returnsError(BaseString* message);
 

@@ -100,12 +100,14 @@ Callback callbackFor(std::function<R(A...)> function) {
             return function(argumentAs<std::decay_t<A>>(arguments[I])...);
         };
         constexpr auto indices = std::index_sequence_for<A...>();
-        if constexpr (std::is_void_v<R>)
-            return call(indices), nullptr;
-        else if constexpr (std::is_same_v<R, LiteralString>)
+        if constexpr (std::is_void_v<R>) {
+            call(indices);
+            return nullptr;
+        } else if constexpr (std::is_same_v<R, LiteralString>) {
             return BaseString::stringWithLiteral(call(indices));
-        else
+        } else {
             return boxed(call(indices));
+        }
     };
 }
 

@@ -105,8 +105,7 @@ BaseObject* WindowsRegistry::readTree() {
             return pool.keep(readSingleValue(root, subPath));
         return pool.keep(recurseReadKey(root, subPath));
     } catch (const BaseException& exception) {
-        logError("%s", exception.getDescription());
-        logDebug("%s", exception.getStackTrace());
+        exception.log();
         snapshot_.rollBack();
         return nullptr;
     }

@@ -4,9 +4,9 @@
 
 void SQLCursor::begin(BaseString* sql, std::span<const SQLArgument> arguments) {
     if (!database_) return;
-    std::unique_lock lock(database_->mutex_);
+    SQLWrapper::Lock lock = database_->scopedLock();
     database_->lastQuery_ = sql;
-    SQLStatement* statement = database_->statementFor(sql, "Single SQL instruction only for SQLCursor"_S);
+    const auto statement = database_->statementFor(sql, "Single SQL instruction only for SQLCursor"_S);
     if (!statement) return logError("%s", database_->lastError_.get());
     run_.emplace(*database_, statement, arguments, SQLRun::Copied);
     try {

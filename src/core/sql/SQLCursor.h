@@ -41,6 +41,6 @@ private:
 
     BaseAutoreleaseInstance pool_;
     const Retained<SQLWrapper> database_;
-    std::unique_lock<std::recursive_mutex> lock_;
+    SQLWrapper::Lock lock_;
     std::optional<SQLRun> run_;
 };

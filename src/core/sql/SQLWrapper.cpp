@@ -39,9 +39,9 @@ SQLWrapper::SQLWrapper(BaseString* path, uint8_t mode)
     : path_(path),
       mode_(mode),
       statements_(makeRetained<BaseCache>(4u << (mode >> 3 & 3), [this](BaseImmutableObject* sql) {
-          auto* statement = compileSingleStatement(static_cast<BaseString*>(sql));
+          const auto statement = compileSingleStatement(static_cast<BaseString*>(sql));
           if (statement && mode_ & SQLMode::LogQueryPlans) logQueryPlan(static_cast<BaseString*>(sql));
-          return statement;
+          return retainAutorelease(statement.get());
       })) {}
 
 SQLWrapper::~SQLWrapper() { close(); }
@@ -85,7 +85,7 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
     if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
         database->close();
-        isFine = (isEmpty || file->setLength(0)) && database->openDB() && database->passes(creation) &&
+        isFine = (isEmpty || file->setLength(0)) && database->openDB() && database->passesAsOneTransaction(creation) &&
                  database->passes(isUsable);
     }
     if (isFine) reference->target = database;
@@ -122,7 +122,7 @@ int SQLWrapper::connectReadOnly(const char* path) {
 }
 
 void SQLWrapper::close() {
-    std::lock_guard lock(mutex_);
+    const Lock lock = scopedLock();
     statements_->clear();
     sqlite3_close_v2(connection_.exchange(nullptr));
 }
@@ -131,20 +131,37 @@ bool SQLWrapper::passes(const Step& step) {
     try {
         return step(this);
     } catch (const BaseException& exception) {
-        logException(exception);
+        exception.log();
         return false;
     }
+}
+
+bool SQLWrapper::passesAsOneTransaction(const Step& step) {
+    const auto execute = [this](const char* sql) {
+        return sqlite3_exec(connection_, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
+    };
+    const auto ignoreTransactions = [](void*, int action, const char*, const char*, const char*, const char*) {
+        return action == SQLITE_TRANSACTION ? SQLITE_IGNORE : SQLITE_OK;
+    };
+    if (!execute("BEGIN")) return false;
+    sqlite3_set_authorizer(connection_, ignoreTransactions, nullptr);
+    const bool hasPassed = passes(step);
+    if (!connection_) return false;
+    sqlite3_set_authorizer(connection_, nullptr, nullptr);
+    statements_->clear();  // some were compiled to do nothing
+    if (hasPassed && execute("COMMIT")) return true;
+    execute("ROLLBACK");
+    return false;
 }
 
 // Queries
 
 bool SQLWrapper::run(BaseString* sql, std::span<const SQLArgument> arguments) {
-    std::lock_guard lock(mutex_);
+    const Lock lock = scopedLock();
     return runLoggingErrors([&] {
         if (!sql) error("Received NULL SQL request"_S);
         lastQuery_ = sql;
-        SQLStatement* statement =
-            statementFor(sql, "Multiple SQL instructions only supported without input or output"_S);
+        const auto statement = statementFor(sql, "Multiple SQL instructions only supported without input or output"_S);
         if (statement) return runOne(statement, arguments);
         if (!arguments.empty() || !connection_) error(lastError_);
         runAll(sql->utf8());
@@ -180,9 +197,10 @@ void SQLWrapper::runAll(const char* sql) {
     }
 }
 
-SQLStatement* SQLWrapper::statementFor(BaseString* sql, BaseString* whenSeveral) {
+Retained<SQLStatement> SQLWrapper::statementFor(BaseString* sql, BaseString* whenSeveral) {
     lastError_ = connection_ ? whenSeveral : "The database is closed"_S;
     if (!connection_) return nullptr;
+    BaseAutoreleaseInstance pool;
     auto* statement = static_cast<SQLStatement*>(statements_->objectForKey(sql));
     if (statement && statement->isRunning) return compileSingleStatement(sql);
     // What is missing now may be there the next time.
@@ -190,7 +208,7 @@ SQLStatement* SQLWrapper::statementFor(BaseString* sql, BaseString* whenSeveral)
     return statement;
 }
 
-SQLStatement* SQLWrapper::compileSingleStatement(BaseString* sql) {
+Retained<SQLStatement> SQLWrapper::compileSingleStatement(BaseString* sql) {
     sqlite3_stmt *compiled = nullptr, *second = nullptr;
     const char* rest = nullptr;
     if (sqlite3_prepare_v2(connection_, sql->utf8(), -1, &compiled, &rest) != SQLITE_OK) {
@@ -198,14 +216,14 @@ SQLStatement* SQLWrapper::compileSingleStatement(BaseString* sql) {
         noteErrorCode(sqlite3_errcode(connection_));
         return nullptr;
     }
-    auto* statement = make<SQLStatement>(*this, compiled);
+    const auto statement = makeRetained<SQLStatement>(*this, compiled);
     const bool isLast = sqlite3_prepare_v2(connection_, rest, -1, &second, nullptr) == SQLITE_OK && !second;
     sqlite3_finalize(second);
-    return compiled && isLast ? statement : nullptr;
+    return compiled && isLast ? statement.get() : nullptr;
 }
 
 void SQLWrapper::logQueryPlan(BaseString* sql) {
-    SQLStatement* explanation = compileSingleStatement(formatted("EXPLAIN QUERY PLAN %S", sql));
+    const auto explanation = compileSingleStatement(formatted("EXPLAIN QUERY PLAN %S", sql));
     auto* steps = make<BaseTypedArray<BaseDictionary>>();
     while (explanation && sqlite3_step(explanation->compiled) == SQLITE_ROW) {
         steps->addObject(make<BaseDictionary>());
@@ -254,7 +272,7 @@ uint8_t SQLWrapper::unitKindOfColumn(const char* table, const char* column) {
 SQLWrapper::ColumnUnitKinds SQLWrapper::readUnitKinds(const char* table) {
     constexpr std::string_view prefix = "REAL_";
     ColumnUnitKinds kinds;
-    SQLStatement* columns = compileSingleStatement("SELECT name, type FROM pragma_table_info(?);"_S);
+    const auto columns = compileSingleStatement("SELECT name, type FROM pragma_table_info(?);"_S);
     if (!columns) return kinds;
     BaseString *name, *type;
     const SQLArgument arguments[] = {sqlArgument::from(table), sqlArgument::from(&name), sqlArgument::from(&type)};
@@ -267,11 +285,6 @@ SQLWrapper::ColumnUnitKinds SQLWrapper::readUnitKinds(const char* table) {
 }
 
 // Errors
-
-void SQLWrapper::logException(const BaseException& exception) {
-    logError("%s", exception.getDescription());
-    logDebug("%s", exception.getStackTrace());
-}
 
 void SQLWrapper::error(BaseString* message) {
     noteErrorCode(sqlite3_errcode(connection_));

@@ -2,12 +2,12 @@
 
 #include <atomic>
 #include <map>
-#include <mutex>
 
 #include "core/containers/BaseCache.h"
 #include "core/logging/BaseException.h"
 #include "core/sql/SQLCallbackContext.h"
 #include "core/sql/SQLRun.h"
+#include "core/threads/BaseLockableCollection.h"
 
 struct sqlite3;
 
@@ -28,7 +28,7 @@ enum Flag : uint8_t {
 /// An SQLite database. All who open one file share its connection, for as long as one of them keeps it.
 ///
 /// Any thread may use it; each call has the database to itself until it returns.
-class SQLWrapper final : public Object<"SQLWrapper"> {
+class SQLWrapper final : public Object<"SQLWrapper">, public BaseLockableCollection {
 public:
     /// A step of opening, which tells whether the database is fine.
     using Step = std::function<bool(SQLWrapper*)>;
@@ -36,6 +36,8 @@ public:
     /// Null when the database can't be opened or `check` refuses it; without a check it needs a table. Where `creation`
     /// is given and the file may be written, a file that is empty, damaged or refused begins anew. One that could not
     /// be read for any other reason, such as a lock, stays untouched. ":memory:" is a new database each time.
+    ///
+    /// The creation of a file is one transaction, whatever it begins and commits itself: all of it lasts, or nothing.
     static SQLWrapper* open(BaseString* path, uint8_t mode, const Step& creation = {}, const Step& check = {});
     /// With any number of statements that create the tables.
     static SQLWrapper* openWithCreationQuery(BaseString* path, uint8_t mode, BaseString* creationSQL,
@@ -64,6 +66,7 @@ public:
     /// Makes a function that queries may call. The owner lives as long as the database. False when the name is refused.
     bool registerLambda(SQLCallback callback, BaseString* name, int argumentCount, BaseObject* owner = nullptr);
 
+    /// Lets go of the file at once, for all who share the connection. An open transaction is rolled back.
     void close();
     sqlite3* connection() const { return connection_; }  ///< null when closed
 
@@ -86,6 +89,7 @@ private:
     int connect(const char* path, int flags, const char* fileLayer = nullptr);
     int connectReadOnly(const char* path);
     bool passes(const Step& step);
+    bool passesAsOneTransaction(const Step& step);
 
     bool run(BaseString* sql, std::span<const SQLArgument> arguments);
     bool runOne(SQLStatement* statement, std::span<const SQLArgument> arguments);
@@ -97,16 +101,16 @@ private:
         try {
             return work();
         } catch (const SQLException& exception) {
-            logException(exception);
+            exception.log();
             return false;
         }
     }
-    static void logException(const BaseException& exception);
     static void callFunction(sqlite3_context* context, int argumentCount, sqlite3_value** arguments);
+    // No statement is left in a pool: it would keep the file open after `close`.
     /// The kept statement, or a new one while that runs. Null with the reason in `lastError_`.
-    SQLStatement* statementFor(BaseString* sql, BaseString* whenSeveral);
+    Retained<SQLStatement> statementFor(BaseString* sql, BaseString* whenSeveral);
     /// Null for a text with an error, which goes to `lastError_`, and for none or several statements.
-    SQLStatement* compileSingleStatement(BaseString* sql);
+    Retained<SQLStatement> compileSingleStatement(BaseString* sql);
     void logQueryPlan(BaseString* sql);
     ColumnUnitKinds readUnitKinds(const char* table);
     void noteErrorCode(int code);
@@ -114,7 +118,6 @@ private:
     const Retained<BaseString> path_;
     const uint8_t mode_;
     std::atomic<sqlite3*> connection_ = nullptr;
-    std::recursive_mutex mutex_;
     const Retained<BaseCache> statements_;                           ///< under their text
     std::map<std::string, ColumnUnitKinds, std::less<>> unitKinds_;  ///< of each table that was asked for
     const Retained<BaseDictionary> functionOwners_ = makeRetained<BaseDictionary>();

@@ -25,6 +25,7 @@ template <class... A>
 BaseString* formatWithLocalizedFormat(Format<std::type_identity_t<A>...> defaultFormat, BaseString* translatedFormat,
                                       const A&... arguments) {
     const std::string_view translated = orEmpty(translatedFormat)->view();
-    const bool hasSameConversions = format::signature(translated)->isEqual(format::signature(defaultFormat.text));
+    const bool hasSameConversions =
+        BaseString::formatSignature(translated)->isEqual(BaseString::formatSignature(defaultFormat.text));
     return formattedAtRunTime(hasSameConversions ? translated : defaultFormat.text, arguments...);
 }

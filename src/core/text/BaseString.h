@@ -10,6 +10,8 @@
 class BaseBuffer;
 class BaseMutableString;
 class RegExWrapper;
+template <class... A>
+struct Format;
 template <class T>
 class BaseTypedArray;
 
@@ -44,6 +46,11 @@ public:
     static BaseString* stringWithDouble(double value);
     /// Ends at a high surrogate without its low one. A negative count counts from the end, as for bytes.
     static BaseString* stringWithUTF16(const char16_t* units, int64_t count = -1);
+    /// As `formatted`; both come with "Format.h".
+    template <class... A>
+    static BaseString* stringWithFormat(Format<std::type_identity_t<A>...> format, const A&... arguments);
+    /// The conversion letters of a format: what a translated one must share with the original.
+    static BaseString* formatSignature(std::string_view format);
     /// A string of that length whose bytes `fill(char*)` writes, without a copy.
     template <class Fill>
     static BaseString* stringOfLength(std::size_t length, Fill fill);
@@ -158,7 +165,7 @@ public:
     BaseString* mutableCopy() override;
     uint32_t computeHash() override { return hashBytes(bytes_, length_); }
 
-    static bool isInstance(BaseObject* object) { return object->getClass() == className; }
+    using KnownByClassName = BaseString;
 
 protected:
     /// The bytes follow the object in its own allocation.

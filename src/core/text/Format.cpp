@@ -282,7 +282,9 @@ void append(InlineTextBuffer& text, std::string_view format, std::span<const For
     for (; next != arguments.end(); ++next) appendArgument(text, *next, {.letter = defaultLetter(*next)});
 }
 
-BaseString* signature(std::string_view format) {
+}  // namespace format
+
+BaseString* BaseString::formatSignature(std::string_view format) {
     InlineTextBuffer letters;
     for (std::size_t i = 0; i < format.size();) {
         if (format[i++] != '%') continue;
@@ -294,5 +296,3 @@ BaseString* signature(std::string_view format) {
     }
     return letters.toString();
 }
-
-}  // namespace format

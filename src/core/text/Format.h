@@ -228,9 +228,6 @@ constexpr bool fits(std::string_view format, std::span<const FormatType> types) 
 /// the text ends with "%"; arguments that are left follow at the end.
 void append(InlineTextBuffer& text, std::string_view format, std::span<const FormatArgument> arguments);
 
-/// The conversion letters alone: what a translated format must share with the original.
-BaseString* signature(std::string_view format);
-
 }  // namespace format
 
 /// A format that the compiler has checked against its arguments, and the place where it stands. The library's own
@@ -260,6 +257,16 @@ BaseString* formatted(Format<std::type_identity_t<A>...> format, const A&... arg
     InlineTextBuffer text;
     appendFormat(text, format, arguments...);
     return text.toString();
+}
+
+template <class... A>
+void InlineTextBuffer::appendFormat(Format<std::type_identity_t<A>...> format, const A&... arguments) {
+    ::appendFormat(*this, format, arguments...);
+}
+
+template <class... A>
+BaseString* BaseString::stringWithFormat(Format<std::type_identity_t<A>...> format, const A&... arguments) {
+    return formatted(format, arguments...);
 }
 
 /// For formats that are known only at run time, such as translated ones.

@@ -4,8 +4,11 @@
 #include <cstdint>
 #include <cstring>
 #include <string_view>
+#include <type_traits>
 
 class BaseString;
+template <class... A>
+struct Format;
 
 /// Text under construction: the first kilobyte lies in the buffer itself, the rest on the heap.
 class InlineTextBuffer {
@@ -24,6 +27,10 @@ public:
         *reserve(1) = byte;
         ++end_;
     }
+    void appendBytes(const char* bytes, std::size_t n) { append({bytes, n}); }
+    /// Comes with "Format.h".
+    template <class... A>
+    void appendFormat(Format<std::type_identity_t<A>...> format, const A&... arguments);
     void appendString(BaseString* string);  ///< null appends nothing
     void appendUnicodeCharacter(uint32_t codePoint);
 

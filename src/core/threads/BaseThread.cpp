@@ -53,8 +53,8 @@ double momentIn(double seconds) {
 }  // namespace
 
 struct BaseThread::Control {
-    std::mutex mutex;  // for all below
-    State state = Idle;
+    std::mutex mutex;                 // for all below
+    std::atomic<State> state = Idle;  // read without the lock, too
     std::thread::id threadId;
     std::atomic<bool> running = false;  // read without the lock, too
     std::deque<Call> calls;
@@ -177,15 +177,9 @@ bool BaseThread::isOwnThread() const {
     return control_->state != Idle && control_->threadId == std::this_thread::get_id();
 }
 
-bool BaseThread::isStarted() const {
-    std::lock_guard lock(control_->mutex);
-    return control_->state != Idle;
-}
+bool BaseThread::isStarted() const { return control_->state != Idle; }
 
-bool BaseThread::isFinished() const {
-    std::lock_guard lock(control_->mutex);
-    return control_->state == Finished;
-}
+bool BaseThread::isFinished() const { return control_->state == Finished; }
 
 void BaseThread::waitForState(State state) const {
     control_->waitUntil([=, this] { return control_->state == state; }, momentIn(forever));

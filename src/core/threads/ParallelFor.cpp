@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <limits>
 
 #include "core/logging/BaseException.h"
 #include "core/logging/log.h"
@@ -22,8 +21,7 @@ void runBody(const ParallelFor::Job& job, int32_t index) {
     } catch (const std::exception& exception) {
         logError("Standard exception %s in ParallelFor at %d", exception.what(), index);
     } catch (const BaseException& exception) {
-        logError("%s", exception.getDescription());
-        logDebug("%s", exception.getStackTrace());
+        exception.log();
         logError("Base exception in ParallelFor at %d", index);
     } catch (...) {
         logError("Exception caught from ParallelFor at %d", index);
@@ -38,6 +36,7 @@ struct ParallelFor::Loop {
         : job(job),
           progress(progress),
           progressInterval(progressInterval),
+          first(first),
           end(end),
           next(first),
           left(int64_t{end} - first) {}
@@ -45,16 +44,19 @@ struct ParallelFor::Loop {
     const Job job;
     const Progress progress;
     const double progressInterval;  // seconds
-    const int64_t end;
+    const int64_t first, end;
     std::atomic<int64_t> next;  // to hand out; may pass the end
     std::atomic<int64_t> left;  // not yet run
-    std::atomic<double> lastProgress = -std::numeric_limits<double>::infinity();
+    std::atomic<double> lastProgress = monotonicSeconds();
     bool isOver = false;  // all have run, or the rest never will
 
     bool hasIndices() const { return next < end; }
     void reportProgress(int64_t index, double now) {
+        if (!progress) return;
         double last = lastProgress;
-        if (!progress || now - last <= progressInterval || !lastProgress.compare_exchange_strong(last, now)) return;
+        const bool isDue =
+            index == first || (now - last > progressInterval && lastProgress.compare_exchange_strong(last, now));
+        if (!isDue) return;
         BaseAutoreleaseInstance pool;
         runLoggingExceptions("Progress of ParallelFor", [&] { progress(static_cast<int32_t>(index)); });
     }
@@ -177,6 +179,7 @@ double ParallelFor::run(int32_t first, int32_t end, const Job& job, const Progre
             loop->reportProgress(index, monotonicSeconds());
         }
     }
+    thread->checkCancellation();  // a loop that was given up must not pass for a complete one
     if (progress) progress(end);
     return monotonicSeconds() - start;
 }

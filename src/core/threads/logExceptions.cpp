@@ -12,8 +12,7 @@ void logCurrentException(const char* who) {
     } catch (const std::exception& exception) {
         logError("%s ended with a standard exception '%s'", who, exception.what());
     } catch (const BaseException& exception) {
-        logError("%s", exception.getDescription());
-        logDebug("%s", exception.getStackTrace());
+        exception.log();
         logError("%s ended with a BaseException", who);
     } catch (const char* text) {
         logError("%s ended with the exception string '%s'", who, text);

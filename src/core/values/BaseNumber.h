@@ -74,7 +74,7 @@ public:
     BaseNumber* mutableCopy() override;
     uint32_t computeHash() override;
 
-    static bool isInstance(BaseObject* object) { return object->getClass() == className; }
+    using KnownByClassName = BaseNumber;
 
 protected:
     BaseNumberValue value_;

@@ -36,3 +36,4 @@ BaseImmutableObject* boxedInteger(int64_t value, uint8_t enumeration) {
     return BaseNumber::numberWithInteger(value, enumeration);
 }
 BaseImmutableObject* boxedDouble(double value) { return BaseNumber::numberWithDouble(value); }
+BaseImmutableObject* boxedFloat(float value) { return BaseNumber::numberWithFloat(value); }
