@@ -26,5 +26,5 @@ void* CKVArray::at(int32_t index) {
 
 void CKVArray::release() {
     itemSize_ = 0;
-    bytes_ = {};
+    std::vector<std::byte>().swap(bytes_);
 }

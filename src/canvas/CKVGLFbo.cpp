@@ -89,7 +89,7 @@ bool CKVGLFbo::endRenderToTexture() {
 bool CKVGLFbo::resolve() const { return texture_ && texture_->currentTextureName(); }
 
 bool CKVGLFbo::readPixels(void* pixels) {
-    if (!namesAreAlive()) return false;
+    if (!framebuffer_ || !namesAreAlive()) return false;
     glFlush();
     const uint32_t drawn = boundFramebuffer(GL_DRAW_FRAMEBUFFER_BINDING),
                    read = boundFramebuffer(GL_READ_FRAMEBUFFER_BINDING);

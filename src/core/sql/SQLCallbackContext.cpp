@@ -28,7 +28,7 @@ void SQLWrapper::callFunction(sqlite3_context* context, int argumentCount, sqlit
         SQLCallbackContext call(context, argumentCount, arguments);
         (*static_cast<SQLCallback*>(sqlite3_user_data(context)))(call);
     } catch (const BaseException& exception) {
-        logException(exception);
+        exception.log();
         fail(exception.info->stringForKey("message"_S, exception.getDescription())->view());
     } catch (...) {
         fail("An unknown exception was thrown");
@@ -36,7 +36,7 @@ void SQLWrapper::callFunction(sqlite3_context* context, int argumentCount, sqlit
 }
 
 bool SQLWrapper::registerLambda(SQLCallback callback, BaseString* name, int argumentCount, BaseObject* owner) {
-    std::lock_guard lock(mutex_);
+    const Lock lock = scopedLock();
     // SQLite deletes the function in every case, also when it refuses the name.
     const auto deleteFunction = [](void* function) { delete static_cast<SQLCallback*>(function); };
     const bool isRegistered =

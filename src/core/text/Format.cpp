@@ -288,7 +288,7 @@ BaseString* BaseString::formatSignature(std::string_view format) {
     InlineTextBuffer letters;
     for (std::size_t i = 0; i < format.size();) {
         if (format[i++] != '%') continue;
-        const Conversion conversion = parseConversion(format, i);
+        const format::Conversion conversion = format::parseConversion(format, i);
         if (conversion.letter == 0 || conversion.letter == '%') continue;
         if (conversion.starWidth) letters.appendByte('*');
         if (conversion.starPrecision) letters.appendByte('*');

@@ -4,6 +4,7 @@
 
 #include "core/geometry/Orientation.h"
 #include "geography/polygons/SearchList.h"
+#include "geography/polygons/flipToDelaunay.h"
 
 namespace {
 
@@ -103,6 +104,9 @@ public:
         return true;
     }
 
+    bool hasInnerPoints() const { return innerPointCount > 0; }
+    std::span<const int32_t> followers() const { return next; }
+
 private:
     using Chain = RegionCutter::Chain;
 
@@ -173,6 +177,7 @@ private:
             bend(line[ending.above], point);
 
         const bool endsAny = line.next(ending.below) != ending.above;
+        if (!endsAny && starting.empty()) innerPointCount++;
         const Region upper = endsAny ? endEdges(ending) : divide(line[ending.below].above, point);
         if (starting.empty())
             join(ending, upper);
@@ -350,7 +355,7 @@ private:
     Line line;
     std::vector<int32_t> crossingOf;  ///< place in `line`, by the edge's number
     std::vector<Edge> starting;       ///< at the current place, from bottom to top
-    int64_t bendsLeft = 0;
+    int64_t bendsLeft = 0, innerPointCount = 0;
 };
 
 }  // namespace
@@ -358,7 +363,10 @@ private:
 std::vector<int32_t> triangulateRings(std::span<const int32_t> ringSizes, std::span<const BasePointT<double>> points) {
     std::vector<int32_t> triangles;
     triangles.reserve(3 * points.size());
-    if (!Sweep(points, triangles).run(ringSizes)) triangles.clear();
+    Sweep sweep(points, triangles);
+    if (!sweep.run(ringSizes)) return {};
+    // The sweep joins a point with the one before it, however far above or below that lies.
+    if (sweep.hasInnerPoints()) flipToDelaunay(triangles, points, sweep.followers());
     return triangles;
 }
 
