@@ -1,0 +1,73 @@
+#pragma once
+
+#include <memory>
+
+#include "core/objects/BaseAutoreleaseInstance.h"
+#include "vectorengine/data/VEVector.h"
+#include "vectorengine/gpu/GLName.h"
+
+class BaseColor;
+class BaseImage;
+class VEShaders;
+class VETexture;
+
+/// What a scene is drawn into. Belongs to the thread that draws.
+class VERenderer : public Object<"VERenderer"> {
+public:
+    virtual void bindFramebuffer() = 0;
+
+    /// Clears depth and stencil, and the colours too if one is given; everywhere if the rectangle is empty. Leaves the
+    /// framebuffer bound, all write masks open and the scissor test off.
+    void clear(BaseColor* color, const VERect& rect = {});
+};
+
+/// The window, and with it the programs of its context. The framebuffer that is bound at the first bind counts as the
+/// window's.
+class VERendererDisplay final : public Object<"VERendererDisplay", VERenderer> {
+public:
+    /// The one of the current context, made when it is first asked for; the one of an earlier context goes then.
+    static VERendererDisplay* sharedRenderer();
+    ~VERendererDisplay() override;
+
+    void bindFramebuffer() override;
+    /// Back to the window after drawing elsewhere; nothing while its framebuffer is not known.
+    void rebind();
+    /// The next bind learns anew which framebuffer is the window's.
+    void forgetFramebuffer() { framebuffer_ = unknown; }
+
+    VEShaders& shaders() const { return *shaders_; }
+
+private:
+    friend class VERendererTexture;
+    static constexpr int32_t unknown = -1;
+
+    VERendererDisplay();
+    void learnFramebuffer();
+
+    int32_t framebuffer_ = unknown;
+    GLContextBound context_;
+    const std::unique_ptr<VEShaders> shaders_;
+};
+
+/// Draws into a texture, with depth and stencil.
+class VERendererTexture final : public Object<"VERendererTexture", VERenderer> {
+public:
+    VERendererTexture(int32_t width, int32_t height);
+    ~VERendererTexture() override;
+
+    void bindFramebuffer() override;
+    /// RGBA, premultiplied, its first row at the bottom.
+    VETexture* texture() const { return texture_; }
+    /// Gives the texture away and goes on with a new one, so that many pictures need only one framebuffer.
+    VETexture* takeTexture();
+    /// What was drawn, the top row first; null without memory for it. Afterwards the window is bound.
+    BaseImage* readPixels();
+
+private:
+    void attachNewTexture();
+
+    const int32_t width_, height_;
+    const GLFramebuffer framebuffer_ = GLFramebuffer::generate();
+    const GLRenderbuffer depthAndStencil_ = GLRenderbuffer::generate();
+    Retained<VETexture> texture_;
+};
