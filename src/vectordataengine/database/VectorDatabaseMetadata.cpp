@@ -1,0 +1,68 @@
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
+
+#include <stdexcept>
+
+#include "core/formats/JSONParser.h"
+#include "core/logging/log.h"
+#include "core/objects/Description.h"
+
+namespace {
+
+/// `tables` is what a row has in its column "table_name". One that is no regular expression applies to no other table.
+bool appliesTo(BaseString* tables, BaseString* tableName) {
+    if (!tables || objectsAreEqual(tables, tableName)) return true;
+    if (!tableName || tables->isIdentifier()) return false;
+    try {
+        return BaseString::matchWholeRegex(tableName, tables) != nullptr;
+    } catch (const std::runtime_error& error) {
+        logError("Invalid table name '%S' in the metadata: %s", tables, error.what());
+        return false;
+    }
+}
+
+BaseString* tablesOf(BaseObject* row) {
+    return static_cast<BaseDictionary*>(row)->objectForKey<BaseString>("table_name"_S);
+}
+
+BaseObject* valueOf(BaseDictionary* row) { return JSONParser::parseJSON(row->stringForKey("value"_S), true); }
+
+/// Rows of a higher rank beat the others.
+int rankOf(BaseObject* row) {
+    BaseString* tables = tablesOf(row);
+    return !tables ? 0 : tables->isIdentifier() ? 2 : 1;
+}
+
+}  // namespace
+
+BaseDictionary* VectorDatabaseMetadata::valuesOfAllTables() const {
+    auto* tables = make<BaseDictionary>();
+    BaseAutoreleaseInstance pool;
+    auto* rows = make<BaseArray>();
+    if (!database || !database->executeQuery("SELECT rowid,* FROM metadata ORDER BY rowid"_S, rows)) return tables;
+    rows->sortUsingComparator([](BaseObject* a, BaseObject* b) { return rankOf(a) < rankOf(b); });
+
+    for (auto* name : ItemsOf<BaseString>(database->getTableNames()))
+        if (name->view() != "metadata") tables->setObjectForKey(make<BaseDictionary>(), name);
+    for (auto* row : ItemsOf<BaseDictionary>(rows)) {
+        BaseObject* value = valueOf(row);
+        for (auto [name, values] : *tables)
+            if (appliesTo(tablesOf(row), static_cast<BaseString*>(name)))
+                static_cast<BaseDictionary*>(values)->setObjectForKey(value, row->stringForKey("key"_S, ""_S));
+    }
+    return tables;
+}
+
+BaseObject* VectorDatabaseMetadata::valueForKey(BaseString* key, BaseString* tableName) const {
+    auto* rows = make<BaseArray>();
+    if (database) database->executeQuery("SELECT `table_name`, `value` FROM `metadata` WHERE `key` = ?"_S, key, rows);
+    BaseDictionary* last = nullptr;
+    for (auto* row : ItemsOf<BaseDictionary>(rows))
+        if (appliesTo(tablesOf(row), tableName)) last = row;
+    return last ? valueOf(last) : nullptr;
+}
+
+bool VectorDatabaseMetadata::setValueForKey(BaseString* key, BaseObject* value, BaseString* tableName) {
+    constexpr uint32_t form = describe::JSON | describe::Compact | describe::Relaxed | describe::Base64Binary;
+    return database && database->executeQuery("INSERT OR REPLACE INTO `metadata` VALUES(?,?,?);"_S, tableName, key,
+                                              toString(value, form));
+}

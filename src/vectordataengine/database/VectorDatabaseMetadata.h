@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/sql/SQLWrapper.h"
+
+/// The table "metadata" of a vector-tile database: values in relaxed JSON that describe its other tables.
+///
+/// A row applies to the table that it names, to all whose whole name fits its regular expression, or, without a name,
+/// to all. Keeps the database; any thread may use it.
+class VectorDatabaseMetadata final : public Object<"VectorDatabaseMetadata"> {
+public:
+    explicit VectorDatabaseMetadata(SQLWrapper* database) : database(database) {}
+
+    /// For each table but "metadata" a dictionary of its keys and values. A row that names the table beats a pattern,
+    /// which beats a row for all; among equals the later one wins. Empty when the database can't be read.
+    BaseDictionary* valuesOfAllTables() const;
+
+    /// The value of the last row that applies, however it names the table; null for none and for a damaged one.
+    BaseObject* valueForKey(BaseString* key, BaseString* tableName) const;
+    /// A null table name sets the key for all tables.
+    bool setValueForKey(BaseString* key, BaseObject* value, BaseString* tableName);
+
+private:
+    const Retained<SQLWrapper> database;
+};
