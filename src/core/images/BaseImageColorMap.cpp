@@ -1,7 +1,9 @@
 #include "core/images/BaseImageColorMap.h"
 
+#include <charconv>
 #include <cmath>
 
+#include "core/containers/BaseArray.h"
 #include "core/values/BaseColor.h"
 
 namespace {
@@ -24,6 +26,21 @@ ImagePixel between(const Components& a, const Components& b, double position) {
 }
 
 }  // namespace
+
+BaseImageColorMap* BaseImageColorMap::colorMapWithString(BaseString* text) {
+    auto* parts = text->componentsSeparatedByString(","_S, 3);
+    const auto colorAt = [&](uint32_t index) -> BaseColor* {
+        BaseString* part = parts->objectAtIndex(index);
+        if (!part) return nullptr;
+        const std::string_view digits = part->trim()->view();
+        uint32_t value = 0;
+        std::from_chars(digits.data(), digits.data() + digits.size(), value, 16);
+        return BaseColor::colorWithRGBValue(value);
+    };
+    auto* map = make<BaseImageColorMap>();
+    map->setGradient(colorAt(0), colorAt(1), colorAt(2), BaseImage::currentCreationMode() & imageOption::Premultiplied);
+    return map;
+}
 
 void BaseImageColorMap::setGradient(BaseColor* first, BaseColor* second, BaseColor* third, bool premultiplied) {
     if (!first) first = BaseColor::blackColor();

@@ -19,6 +19,16 @@ struct VETexturedVertex {
     VEVector2 texCoords;
 };
 
+/// Icons, glyphs and images are two triangles each.
+constexpr int32_t verticesOfQuad = 6;
+
+/// Of icons and labels, in clip space.
+struct VEFadedVertex {
+    VEVector3 position;
+    VEVector2 texCoords;
+    float alpha = 1;
+};
+
 /// The two vertices of a pair have opposite expansion vectors.
 struct VEExpandedVertex {
     VEVector3 position, expansion;

@@ -1,0 +1,57 @@
+#include "core/containers/BaseCache.h"
+#include "core/images/BaseImageColorMap.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "vectorengine/gpu/VETexture.h"
+
+namespace {
+
+/// Premultiplied, and with the option 0x40 switched off.
+constexpr uint16_t imageModeOfTextures = imageOption::Premultiplied | 0x80;
+
+class TextureCache final : public BaseTypedDictionary<VETexture, BaseString> {};
+
+BaseImageColorMap* colorMapFor(BaseString* colors) {
+    constexpr uint32_t capacity = 8;
+    static auto* const cache = new BaseCache(capacity, [](BaseImmutableObject* text) {
+        return BaseImageColorMap::colorMapWithString(static_cast<BaseString*>(text));
+    });
+    return static_cast<BaseImageColorMap*>(cache->objectForKey(colors));
+}
+
+/// With its last row first.
+BaseImage* decodedForTexture(BaseBuffer* bytes, BaseString* colors) {
+    if (!bytes) return nullptr;
+    const ImageCreationScope scope(imageModeOfTextures);
+    BaseImage* image = BaseImage::imageWithEncodedData(bytes, true);
+    if (image && colors) image->recolorWithColorMap(colorMapFor(colors), 0);
+    return image;
+}
+
+BaseImage* imageForKey(std::string_view key) {
+    const std::size_t bar = key.find('|');
+    const std::string_view source = key.substr(0, bar);
+    const bool isFile = source.find('/') != source.npos;
+    const bool isRecolored = bar != key.npos && key.find("@D") != key.npos;
+    BaseBuffer* bytes = isFile ? BaseFile::contentsAtPath(str(source)) : StoragePaths::bufferFromResources(str(source));
+    return decodedForTexture(bytes, isRecolored ? str(key.substr(bar + 1)) : nullptr);
+}
+
+}  // namespace
+
+VETexture* VETexture::textureWithEncodedImage(BaseBuffer* bytes, BaseString* name) {
+    return textureWithImage(decodedForTexture(bytes, nullptr), name);
+}
+
+VETexture* VETexture::textureForKey(BaseString* key, bool usesCache) {
+    if (!key) return nullptr;
+    auto* cache = sharedInstance<TextureCache>();
+    if (VETexture* known = usesCache ? cache->objectForKey(key) : nullptr; known && known->isAlive()) return known;
+
+    BaseAutoreleaseInstance pool;
+    VETexture* texture = textureWithImage(imageForKey(key->view()), key);
+    if (texture && usesCache) cache->setObjectForKey(texture, key);
+    return pool.keep(texture);
+}
