@@ -29,33 +29,33 @@ const std::string& document() {
     return text;
 }
 
-void parseOurs(benchmark::State& state) {
+void ParseJSON(benchmark::State& state) {
     const Retained<BaseString> text = str(document());
     for (auto _ : state) {
         BaseAutoreleaseInstance pool;
         benchmark::DoNotOptimize(JSONParser::parseJSON(text, false));
     }
 }
-BENCHMARK(parseOurs)->Name("JSON/parse/ours")->Unit(benchmark::kMillisecond);
+BENCHMARK(ParseJSON)->Unit(benchmark::kMillisecond);
 
-void parsePeer(benchmark::State& state) {
+void ParseJSON_Nlohmann(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(document()));
 }
-BENCHMARK(parsePeer)->Name("JSON/parse/nlohmann-json")->Unit(benchmark::kMillisecond);
+BENCHMARK(ParseJSON_Nlohmann)->Unit(benchmark::kMillisecond);
 
-void printOurs(benchmark::State& state) {
+void PrintJSON(benchmark::State& state) {
     const Retained<BaseObject> value = JSONParser::parseJSON(str(document()), false);
     for (auto _ : state) {
         BaseAutoreleaseInstance pool;
         benchmark::DoNotOptimize(BaseObject::toString(value, compactJSON));
     }
 }
-BENCHMARK(printOurs)->Name("JSON/print/ours")->Unit(benchmark::kMillisecond);
+BENCHMARK(PrintJSON)->Unit(benchmark::kMillisecond);
 
-void printPeer(benchmark::State& state) {
+void PrintJSON_Nlohmann(benchmark::State& state) {
     const auto value = nlohmann::json::parse(document());
     for (auto _ : state) benchmark::DoNotOptimize(value.dump());
 }
-BENCHMARK(printPeer)->Name("JSON/print/nlohmann-json")->Unit(benchmark::kMillisecond);
+BENCHMARK(PrintJSON_Nlohmann)->Unit(benchmark::kMillisecond);
 
 }  // namespace

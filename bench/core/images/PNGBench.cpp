@@ -43,7 +43,7 @@ void DecodePNG(benchmark::State& state) {
 }
 BENCHMARK(DecodePNG);
 
-void DecodePNGWithLibpng(benchmark::State& state) {
+void DecodePNG_Libpng(benchmark::State& state) {
     BaseBuffer* file = tile();
     for (auto _ : state) {
         Source source = {file->bytes()};
@@ -63,6 +63,6 @@ void DecodePNGWithLibpng(benchmark::State& state) {
         benchmark::DoNotOptimize(pixels.data());
     }
 }
-BENCHMARK(DecodePNGWithLibpng);
+BENCHMARK(DecodePNG_Libpng);
 
 }  // namespace

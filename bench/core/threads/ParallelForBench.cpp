@@ -21,14 +21,14 @@ double compute(int32_t index, int64_t steps) {
     return value;
 }
 
-void OurParallelFor(benchmark::State& state) {
+void ParallelJobs(benchmark::State& state) {
     const auto pool = makeRetained<ParallelFor>(std::thread::hardware_concurrency());
     std::vector<double> results(jobCount);
     for (auto _ : state)
         pool->run(0, jobCount, [&](int32_t index) { results[index] = compute(index, state.range(0)); });
 }
 
-void StandardParallelForEach(benchmark::State& state) {
+void ParallelJobs_StandardForEach(benchmark::State& state) {
     std::vector<double> results(jobCount);
     std::vector<int32_t> indices(jobCount);
     std::iota(indices.begin(), indices.end(), 0);
@@ -37,7 +37,7 @@ void StandardParallelForEach(benchmark::State& state) {
                       [&](int32_t index) { results[index] = compute(index, state.range(0)); });
 }
 
-BENCHMARK(OurParallelFor)->Arg(1)->Arg(10)->Arg(100)->UseRealTime()->MeasureProcessCPUTime();
-BENCHMARK(StandardParallelForEach)->Arg(1)->Arg(10)->Arg(100)->UseRealTime()->MeasureProcessCPUTime();
+BENCHMARK(ParallelJobs)->Arg(1)->Arg(10)->Arg(100)->UseRealTime()->MeasureProcessCPUTime();
+BENCHMARK(ParallelJobs_StandardForEach)->Arg(1)->Arg(10)->Arg(100)->UseRealTime()->MeasureProcessCPUTime();
 
 }  // namespace
