@@ -44,6 +44,12 @@ list(FILTER resource_files EXCLUDE REGEX "\\.md$")
 set(made ${CMAKE_BINARY_DIR}/resources)
 file(MAKE_DIRECTORY ${made})
 
+# The certificates of the authorities that vouch for servers.
+file(GLOB authorities /usr/share/ca-certificates/mozilla/*.crt)
+add_custom_command(OUTPUT ${made}/cacert.pem DEPENDS ${authorities} VERBATIM
+                   COMMAND sh -c "cat /usr/share/ca-certificates/mozilla/*.crt > cacert.pem" WORKING_DIRECTORY ${made})
+list(APPEND resource_files ${made}/cacert.pem)
+
 # Databases.
 find_program(SQLITE3 sqlite3 REQUIRED)
 set(data ${CMAKE_SOURCE_DIR}/resources/data)

@@ -5,7 +5,7 @@ linux_packages=(
     libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
     libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libtbb-dev libgtest-dev libgmock-dev
-    libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans
+    libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans ca-certificates
 )
 # A display for machines without one. It must outlive its last window, since a new one would find it restarting.
 display_packages=(xvfb xauth)

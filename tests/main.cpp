@@ -8,6 +8,7 @@
 
 #include "core/io/StoragePaths.h"
 #include "platform/files.h"
+#include "platform/process.h"
 
 namespace {
 
@@ -26,6 +27,9 @@ public:
     DataFolder() {
         const BaseAutoreleaseInstance pool;
         StoragePaths::setRootDirectory(str(platform::utf8Path(folder_)));
+        // The copies of resources are large, and the same for all runs of this program.
+        BaseString* program = str(platform::executablePath());
+        StoragePaths::setPathForKey(program->stringByReplacingLastPathComponent("temporary"_S), "sp_path_key_temp"_S);
     }
     ~DataFolder() {
         std::error_code ignored;

@@ -143,7 +143,10 @@ void Queue::removeAllItems() {
 
 void Queue::startItem(RequestedItem* item) {
     if (!item || isPaused_ || !BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
-    request_->isIdle() ? request_->startDownload(item) : void(item->state = RequestStateWaiting);
+    if (request_->isIdle())
+        request_->startDownload(item);
+    else
+        item->state = RequestStateWaiting;
 }
 
 void Queue::downloadNext() {

@@ -66,7 +66,7 @@ RequestError errorOf(CURLcode code, int32_t status) {
         case CURLE_ABORTED_BY_CALLBACK:
             return RequestErrorAborted;
         case CURLE_RANGE_ERROR:
-            return RequestErrorRange;
+            return isSuccess(status) ? RequestErrorRange : RequestErrorHTTPStatus;
         default:
             return RequestErrorTransfer;
     }
@@ -180,8 +180,8 @@ RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
 
     // The answer to a POST can't be gone on with.
     RequestError error = transferInto(job.body ? BaseFile::OpenEmpty : BaseFile::OpenForAppending);
-    constexpr int32_t rangeNotSatisfiable = 416;
-    if (offset_ > 0 && (error == RequestErrorRange || status_ == rangeNotSatisfiable)) {
+    constexpr int32_t wholeFile = 200, rangeNotSatisfiable = 416;
+    if (offset_ > 0 && error != RequestErrorAborted && (status_ == wholeFile || status_ == rangeNotSatisfiable)) {
         if (job.checksum && hasChecksum()) return RequestErrorNone;  // all of it was there already
         error = transferInto(BaseFile::OpenEmpty);
     }
@@ -234,7 +234,8 @@ BaseMutableBuffer* BaseCurlHttpRequest::sendGetRequest(BaseString* url) {
     const RequestError error = run({.url = url, .body = {}, .path = {}, .checksum = {}});
     const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);
     if (error == RequestErrorNone) return retainAutorelease(response.get());
-    logError("HTTP request error %d for '%s': %S", status_, withoutSecrets(orEmpty(url)->view()), loggedText(response));
+    logError("HTTP request error %d for '%s': %S", httpStatus(), withoutSecrets(orEmpty(url)->view()),
+             loggedText(response));
     return nullptr;
 }
 

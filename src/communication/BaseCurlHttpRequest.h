@@ -38,6 +38,9 @@ public:
     /// with another checksum is deleted; what a broken transfer leaves stays for the next try.
     bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
 
+    /// Of the answer to the latest transfer, once that has ended; 0 when none came.
+    int32_t httpStatus() const { return status_; }
+
     /// Downloads on a thread of its own, and tells the delegate.
     void startDownload(RequestedItem* item);
     // Of a download on the own thread alone.
@@ -92,6 +95,6 @@ private:
     // Of the transfer that runs.
     Retained<BaseMutableBuffer> response_;
     Retained<BaseFile> file_;
-    int32_t status_ = 0;  ///< of HTTP
-    int64_t offset_ = 0;  ///< where the transfer began
+    std::atomic<int32_t> status_ = 0;  ///< of HTTP
+    int64_t offset_ = 0;               ///< where the transfer began
 };

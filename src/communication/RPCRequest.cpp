@@ -28,11 +28,18 @@ std::string quoted(std::string_view text) { return describe::textOf(str(text), d
 RPCRequestReader::Result RPCRequestReader::read(std::string_view line, RPCRequest& request) {
     const std::string_view text = withoutLeadingBlanks(line);
     if (text.empty() || text[0] == '#') return Nothing;
-    if (opens(text, "Configuration"))
-        return openBlock(Block::Configuration, ConfigurationManager::sharedInstance()), Nothing;
-    if (opens(text, "Notification"))
-        return openBlock(Block::Notification, NotificationCenter::sharedInstance()), Nothing;
-    if (text[0] == '}') return closeBlock(), Nothing;
+    if (opens(text, "Configuration")) {
+        openBlock(Block::Configuration, ConfigurationManager::sharedInstance());
+        return Nothing;
+    }
+    if (opens(text, "Notification")) {
+        openBlock(Block::Notification, NotificationCenter::sharedInstance());
+        return Nothing;
+    }
+    if (text[0] == '}') {
+        closeBlock();
+        return Nothing;
+    }
     if (block_ == Block::Configuration) return readSetting(text, request);
     if (block_ == Block::Notification) return readNotification(text, request);
 

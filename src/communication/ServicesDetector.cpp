@@ -11,7 +11,10 @@ struct ServicesDetector::Callbacks {
         auto* detector = static_cast<ServicesDetector*>(context);
         if (!detector || error || !name) return;
         BaseAutoreleaseInstance pool;
-        flags& MDnsWrapper::Add ? detector->addService(interface, name, domain) : detector->removeService(str(name));
+        if (flags & MDnsWrapper::Add)
+            detector->addService(interface, name, domain);
+        else
+            detector->removeService(str(name));
     }
 
     static void resolved(MDnsWrapper::Service, uint32_t, uint32_t, int32_t error, const char*, const char* host,

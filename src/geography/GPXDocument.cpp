@@ -12,18 +12,26 @@ namespace {
 
 using Element = tinyxml2::XMLElement;
 
-/// The part of the result that an element fills: a dictionary, and the key path in it that all names are put behind.
+/// The part of the result that an element fills: a dictionary, and the keys that lead from there to the one that takes
+/// the element's names. These dictionaries come into being with their first value.
 class Section {
 public:
-    explicit Section(BaseDictionary* dictionary, std::string prefix = {})
-        : dictionary_(dictionary), prefix_(std::move(prefix)) {}
+    explicit Section(BaseDictionary* dictionary) : dictionary_(dictionary) {}
 
-    Section at(const char* name) const { return Section(dictionary_, pathOf(name)); }
+    Section at(const char* name) const {
+        Section inner = *this;
+        inner.keys_.push_back(name);
+        return inner;
+    }
 
     /// False, with nothing stored, without a text.
     bool store(const char* name, const char* text) const {
         if (!text) return false;
-        dictionary_->setValueForKeyPath(str(text), str(pathOf(name)));
+        BaseAutoreleaseInstance pool;
+        BaseDictionary* target = dictionary_;
+        for (const char* key : keys_)
+            if (target) target = target->dictionaryForKeyCreating(str(key));
+        if (target) target->setObjectForKey(text, str(name));
         return true;
     }
     bool storeAttribute(const Element* element, const char* name) const {
@@ -39,10 +47,8 @@ public:
     }
 
 private:
-    std::string pathOf(const char* name) const { return prefix_.empty() ? name : prefix_ + "." + name; }
-
     BaseDictionary* dictionary_;
-    std::string prefix_;
+    std::vector<const char*> keys_;
 };
 
 void readTime(const Element* parent, const Section& section) {

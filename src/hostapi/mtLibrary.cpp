@@ -125,7 +125,7 @@ void mtLibrary::update() {
     if (!OGLContext::getCurrentContext()) return;
     drawFrame();
     hasLostWindow = !platform::swapBuffers(window);
-    if (hasLostWindow) logError("The window of the map is gone: %S", platform::lastErrorText());
+    if (hasLostWindow) logError("The window of the map is gone: %S", platform::lastErrorDescription());
 }
 
 void mtLibrary::drawFrame() {

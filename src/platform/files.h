@@ -43,6 +43,9 @@ bool isLink(std::string_view path);
 /// Deletes a file, an empty folder, or a link without what it points to.
 bool removeEntry(std::string_view path);
 
+/// A folder for temporary files in which no other user can put or change anything.
+std::string privateTemporaryFolder();
+
 /// Whether listings leave the entry out: the name decides on Linux, an attribute on Windows.
 bool isHidden(std::string_view path);
 /// Gives the attribute to an entry whose name begins with a dot; on Linux the name is enough.

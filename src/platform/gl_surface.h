@@ -33,7 +33,7 @@ struct WindowFrame {
 using GLContext = void*;
 
 /// A hidden top-level window on the same display as `neighbour`, or on the default one. The format is a number from
-/// one of the functions below, or 0. What fails gives an empty window; `lastErrorText` tells why.
+/// one of the functions below, or 0. What fails gives an empty window; `lastErrorDescription` tells why.
 NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour = {},
                           int32_t format = 0);
 void destroyWindow(const NativeWindow& window);
@@ -81,6 +81,6 @@ void setSwapInterval(const NativeWindow& window, int32_t interval);
 bool makeOffscreenContextCurrent();
 
 /// The system's last error on this thread, with its code.
-std::string lastErrorText();
+std::string lastErrorDescription();
 
 }  // namespace platform

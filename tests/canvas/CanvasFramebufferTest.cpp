@@ -42,6 +42,9 @@ TEST_F(CanvasFramebuffer, DrawsIntoTheTextureAndBindsAgainWhatWasBound) {
     glGetIntegerv(GL_VIEWPORT, viewport);
     EXPECT_EQ(viewport[2], 3);
     EXPECT_EQ(currentFramebuffer(), before);
+
+    target.release();
+    EXPECT_FALSE(target.readPixels(pixels.data()));
 }
 
 TEST_F(CanvasFramebuffer, RefusesATextureThatDoesNotFitAndLeavesTheWindowBound) {

@@ -192,3 +192,27 @@ TEST(HttpRequest, TheLogHoldsNoSecrets) {
     EXPECT_GT(log.count("/?password=***"), 0);
     EXPECT_EQ(log.count("secret") + log.count("xyz"), 0);
 }
+
+TEST(HttpResuming, OnlyAServerThatSendsAllOrRefusesTheRangeStartsTheFileAnew) {
+    const struct {
+        int status;
+        const char* body;
+        bool succeeds;
+        const char* file;
+    } cases[] = {
+        {404, "not here", false, "old"},
+        {503, "later", false, "old"},
+        {200, "new", true, "new"},
+        {200, "longer", true, "longer"},
+    };
+    for (const auto& c : cases) {
+        const HttpServer server([c](const HttpServer::Request&) { return HttpServer::Response{c.status, c.body}; });
+        const TemporaryFolder folder;
+        BaseString* path = str(folder.path("part"));
+        BaseFile::writeStringToFile(path, "old"_S);
+        const auto request = makeRetained<BaseCurlHttpRequest>();
+        EXPECT_EQ(request->downloadToFile(server.url("/file"), path), c.succeeds) << c.body;
+        EXPECT_EQ(request->httpStatus(), c.status);
+        EXPECT_EQ(textOf(BaseFile::contentsAtPath(path)), c.file);
+    }
+}

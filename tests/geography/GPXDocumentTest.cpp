@@ -97,3 +97,12 @@ TEST(GPXDocument, RefusesWhatIsNoGPX) {
     for (const char* text : {"", "<kml/>", "<gpx version='1.1'>", "\x89PNG"}) EXPECT_FALSE(read(text)) << text;
     EXPECT_FALSE(GPXDocument::dictionaryFromFile("/nowhere/flight.gpx"_S));
 }
+
+TEST(GPXDocument, TakesANameWithDotsAsOneKey) {
+    std::string name = "a";
+    for (int i = 0; i < 5500; ++i) name += ".a";
+    auto* const document =
+        read("<gpx><wpt lat='1' lon='2'><extensions><" + name + ">x</" + name + "></extensions></wpt></gpx>");
+    auto* const extensions = cast<BaseDictionary>(document->valueForKeyPath("waypoints.0.extensions"_S));
+    EXPECT_STREQ(orEmpty(extensions)->stringForKey(str(name), ""_S)->utf8(), "x");
+}

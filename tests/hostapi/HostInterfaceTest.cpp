@@ -12,7 +12,7 @@ class HostInterface : public testing::Test {
 protected:
     void SetUp() override {
         otherWindow = platform::createWindow("Another of the host's", {});
-        if (!otherWindow) GTEST_SKIP() << "There is no display: " << platform::lastErrorText();
+        if (!otherWindow) GTEST_SKIP() << "There is no display: " << platform::lastErrorDescription();
         window = platform::createWindow("Host", {0, 0, 320, 200}, otherWindow);
         map = mtCreate(nullptr, window.deviceContext, window.window);
         ASSERT_NE(map, nullptr);

@@ -48,7 +48,7 @@ KeyValueSetResult BaseKeyPathStorageObject::setValueAtPathComponents(BaseObject*
         if (!create) return KeyValueSetResult::Invalid;
         const bool wantsArray = objectsAreEqual(components->objectAtIndex(index + 1), "0"_S);
         child = wantsArray ? static_cast<BaseObject*>(make<BaseArray>()) : make<BaseDictionary>();
-        setValueForKey(child, component);
+        if (setValueForKey(child, component) == KeyValueSetResult::Invalid) return KeyValueSetResult::Invalid;
     }
     auto* container = dynamic_cast<BaseKeyPathStorageObject*>(child);
     return container ? container->setValueAtPathComponents(value, components, index + 1, create)

@@ -60,6 +60,9 @@ public:
     uint32_t width() const { return codec_.image_width; }
     uint32_t height() const { return codec_.image_height; }
 
+    /// Each block of 8 by 8 pixels takes a bit at least. libjpeg would make up the ones that are missing.
+    bool hasBytesForItsSize() const { return uint64_t{width()} * height() / 64 / 8 <= codec_.src->bytes_in_buffer; }
+
     bool readInto(BaseImage& image, bool flip) {
         std::vector<uint8_t> line(std::size_t{width()} * 4);
         return errors_.succeeds([&] {
@@ -130,7 +133,8 @@ private:
 BaseImage* BaseImage::decodeJPEG(BaseBuffer* data, bool flip) {
     if (!data) return nullptr;
     JPEGReader reader(data);
-    BaseImage* image = reader.hasHeader() ? imageWithSize(reader.width(), reader.height(), 4) : nullptr;
+    if (!reader.hasHeader() || !reader.hasBytesForItsSize()) return nullptr;
+    BaseImage* image = imageWithSize(reader.width(), reader.height(), 4);
     return image && reader.readInto(*image, flip) ? image : nullptr;
 }
 

@@ -39,6 +39,8 @@ public:
         info_ = png_ ? png_create_info_struct(png_) : nullptr;
         hasHeader_ = info_ && succeeds(png_, [this] {
                          png_set_read_fn(png_, this, read);
+                         // Texts and the like are passed over: libpng would make room for what they claim.
+                         png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
                          png_read_info(png_, info_);
                      });
     }
@@ -49,6 +51,12 @@ public:
     bool hasHeader() const { return hasHeader_; }
     uint32_t width() const { return png_get_image_width(png_, info_); }
     uint32_t height() const { return png_get_image_height(png_, info_); }
+
+    /// Whether the bytes behind the header could be so many rows, were they packed as tightly as can be.
+    bool hasBytesForItsSize() const {
+        constexpr uint64_t bestPacking = 1032;
+        return uint64_t{png_get_rowbytes(png_, info_)} * height() / bestPacking <= left_;
+    }
 
     /// Reads all rows, whatever the file holds, as four channels of 8 bits.
     bool readRows(png_bytep* rows) {
@@ -151,7 +159,7 @@ BaseMutableBuffer* encodeWithPalette(BaseImage* image, uint32_t paletteSize) {
 BaseImage* BaseImage::decodePNG(BaseBuffer* data, bool flip) {
     if (!data) return nullptr;
     PNGReader reader(data);
-    if (!reader.hasHeader()) return nullptr;
+    if (!reader.hasHeader() || !reader.hasBytesForItsSize()) return nullptr;
     const uint32_t height = reader.height();
     BaseImage* image = imageWithSize(reader.width(), height, 4);
     if (!image) return nullptr;

@@ -37,8 +37,7 @@ bool matchesWildcards(std::string_view name, std::string_view pattern) {
 
 BaseString* BaseFile::temporaryDirectory() {
     static const std::string folder = [] {
-        std::error_code error;  // where the system names a folder that is missing
-        std::string path = platform::utf8Path(std::filesystem::temp_directory_path(error));
+        std::string path = platform::privateTemporaryFolder();
         if (!path.ends_with('/')) path += '/';
         return path;
     }();

@@ -2,6 +2,7 @@
 
 #include <minizip/unzip.h>
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -63,7 +64,7 @@ private:
 };
 
 /// The copies of embedded resources in the temporary folder. Their names carry a digest of the content, so a new
-/// version of a resource gets a new file and an old file is used again.
+/// version of a resource gets a new file and an old file is used again, if it holds what its name says.
 class ResourceCopies {
 public:
     static ResourceCopies& shared() {
@@ -82,7 +83,7 @@ public:
     /// The path, or null when the copy can't be written.
     BaseString* copyTo(BaseString* path, BaseString* name, std::span<const uint8_t> bytes) {
         const Copy copy = {path, static_cast<int64_t>(bytes.size())};
-        if (!copy.isThere() && !write(bytes, path)) {
+        if (!holds(bytes, path) && !write(bytes, path)) {
             logError("Cannot copy infile resource '%S' to temporary file '%S'", name, path);
             return nullptr;
         }
@@ -99,12 +100,20 @@ private:
         bool isThere() const { return BaseFile::fileSizeAtPath(path) == length; }
     };
 
+    static bool holds(std::span<const uint8_t> bytes, BaseString* path) {
+        if (BaseFile::fileSizeAtPath(path) != static_cast<int64_t>(bytes.size())) return false;
+        BaseAutoreleaseInstance pool;
+        BaseBuffer* content = BaseFile::contentsAtPath(path);
+        return content && std::ranges::equal(bytes, std::span(content->bytes(), content->length()));
+    }
+
     /// Others may want the same copy at this moment: it appears at once and whole.
     static bool write(std::span<const uint8_t> bytes, BaseString* path) {
         BaseAutoreleaseInstance pool;
-        BaseFile* file = BaseFile::createTemporaryFile(path->pathExtension());
-        return file && file->openExisting(false) && file->writeIO(bytes.data(), bytes.size()) &&
-               file->commitAtomicWrite() && BaseFile::movePath(file->getPath(), path);
+        BaseString* ownName = BaseFile::temporaryFilePath(path->pathExtension())->lastPathComponent();
+        BaseFile* file = BaseFile::fileAtPath(path->stringByReplacingLastPathComponent(ownName), BaseFile::OpenEmpty);
+        return file && file->writeIO(bytes.data(), bytes.size()) && file->commitAtomicWrite() &&
+               BaseFile::movePath(file->getPath(), path);
     }
 
     std::mutex mutex_;

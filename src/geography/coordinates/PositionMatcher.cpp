@@ -149,7 +149,9 @@ std::optional<PositionReading> readUTM(std::string_view zoneText, char letter, s
     const GridPoint place{numberOf(eastingText), numberOf(northingText)};
     if (!isWithin(zone, 1, 60) || !isWithin(place.easting, 1000, 1e6) || !isWithin(place.northing, 0, 1e7))
         return std::nullopt;
-    return utmToGeo(static_cast<int64_t>(zone), letter, place);
+    const PositionReading reading = utmToGeo(static_cast<int64_t>(zone), letter, place);
+    if (reading.succeeded() && !reading.position.isValid()) return std::nullopt;  // beyond the pole
+    return reading;
 }
 
 std::optional<PositionReading> matchZoneBandPlace(std::string_view text) {

@@ -46,9 +46,12 @@ GridPoint geoToTransverseMercator(const BaseGeoPoint& point, const TransverseMer
     const double scale = grid.scaleFactor * at.transverse;
     const double fromOrigin =
         meridianArc(latitude, ellipsoid) - meridianArc(grid.origin.latitude * degreesToRadians, ellipsoid);
-    return {grid.falseEasting + scale * x * (1 + (1 - T + C) * x2 / 6),
+    const double east3 = (1 - T + C) / 6, east5 = (5 - 18 * T + T * T + 14 * C - 58 * T * C) / 120;
+    const double north4 = (5 - T + 9 * C + 4 * C * C) / 24,
+                 north6 = (61 - 58 * T + T * T + 270 * C - 330 * T * C) / 720;
+    return {grid.falseEasting + scale * x * (1 + x2 * (east3 + x2 * east5)),
             grid.falseNorthing + grid.scaleFactor * fromOrigin +
-                scale * at.tangent * x2 * (0.5 + (5 - T + 9 * C + 4 * C * C) * x2 / 24)};
+                scale * at.tangent * x2 * (0.5 + x2 * (north4 + x2 * north6))};
 }
 
 BaseGeoPoint transverseMercatorToGeo(const GridPoint& point, const TransverseMercatorGrid& grid,
@@ -59,8 +62,11 @@ BaseGeoPoint transverseMercatorToGeo(const GridPoint& point, const TransverseMer
     const Curvature at(footpoint, ellipsoid);
     const double T = at.tangentSquared, C = at.etaSquared;
     const double x = (point.easting - grid.falseEasting) / (grid.scaleFactor * at.transverse), x2 = x * x;
-    const double latitude = footpoint - at.tangent * at.transverse / at.meridian * x2 *
-                                            (0.5 - (5 + 3 * T + C - 4 * C * C - 9 * T * C) * x2 / 24);
-    const double longitudes = x * (1 - (1 + 2 * T + C) * x2 / 6) / at.cosine;
+    const double north4 = (5 + 3 * T + C - 4 * C * C - 9 * T * C) / 24;
+    const double north6 = (61 + 90 * T + 45 * T * T + 46 * C - 252 * T * C - 90 * T * T * C) / 720;
+    const double east3 = (1 + 2 * T + C) / 6, east5 = (5 + 28 * T + 24 * T * T + 6 * C + 8 * T * C) / 120;
+    const double latitude =
+        footpoint - at.tangent * at.transverse / at.meridian * x2 * (0.5 - x2 * (north4 - x2 * north6));
+    const double longitudes = x * (1 - x2 * (east3 - x2 * east5)) / at.cosine;
     return {grid.origin.longitude + longitudes * radiansToDegrees, latitude * radiansToDegrees};
 }

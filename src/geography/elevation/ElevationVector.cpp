@@ -41,6 +41,8 @@ void ElevationVector::setLeg(const ElevationLeg& newLeg) {
         wanted.width = newLeg.width > 0 ? std::min(newLeg.width, widestCorridor) : 0;
         if (leg.isEqual(wanted)) return;
         leg = wanted;
+        profile = {};
+        fullyLoaded = false;
     }
     update();
 }

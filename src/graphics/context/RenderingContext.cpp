@@ -39,17 +39,17 @@ void RenderingContext::Destroy() {
 
 bool RenderingContext::makeCurrentContext(const platform::NativeWindow& window, int32_t format) {
     if (!platform::setPixelFormat(window, format)) {
-        logError("SetPixelFormat failed: %S", platform::lastErrorText());
+        logError("SetPixelFormat failed: %S", platform::lastErrorDescription());
         return false;
     }
     window_ = window;
     context_ = platform::createContext(window);
     if (!context_) {
-        logError("wglCreateContext failed: %S", platform::lastErrorText());
+        logError("wglCreateContext failed: %S", platform::lastErrorDescription());
         return false;
     }
     if (platform::makeCurrent(window, context_)) return true;
-    logError("wglMakeCurrent failed: %S", platform::lastErrorText());
+    logError("wglMakeCurrent failed: %S", platform::lastErrorDescription());
     Destroy();
     return false;
 }
@@ -58,7 +58,7 @@ bool RenderingContext::CreateImpl(Window* window, const WindowSettings& settings
                                   bool isFormatKnown, int32_t& format) {
     if (!isFormatKnown) format = platform::choosePixelFormat(window->native(), request);
     if (!format) {
-        logError("ChoosePixelFormat failed: %S", platform::lastErrorText());
+        logError("ChoosePixelFormat failed: %S", platform::lastErrorDescription());
         return false;
     }
     if (!makeCurrentContext(window->native(), format)) return false;

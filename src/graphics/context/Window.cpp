@@ -9,7 +9,7 @@ bool Window::Create(const WindowSettings& settings, int32_t format) {
     Destroy();
     native_ = platform::createWindow("Orbelk", settings, settings.neighbour, format);
     if (!native_) {
-        logError("CreateWindowExA failed: %S", platform::lastErrorText());
+        logError("CreateWindowExA failed: %S", platform::lastErrorDescription());
         return false;
     }
     WindowCollection::sharedInstance()->windows->setObjectForKey(this, windowKeyForHandle(native_.window));

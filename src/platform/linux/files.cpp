@@ -75,4 +75,18 @@ bool removeEntry(std::string_view path) { return std::remove(std::string(path).c
 bool isHidden(std::string_view path) { return filePath(path).filename().native().starts_with('.'); }
 bool hideFile(std::string_view path) { return isHidden(path); }
 
+std::string privateTemporaryFolder() {
+    std::error_code error;  // where the system names a folder that is missing
+    const std::filesystem::path shared = std::filesystem::temp_directory_path(error);
+    const std::string usual = (error ? "/tmp" : shared) / ("vendramix-" + std::to_string(geteuid()));
+    mkdir(usual.c_str(), S_IRWXU);
+    struct stat status {};
+    const bool isOurs = lstat(usual.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+    if (isOurs && !(status.st_mode & (S_IWGRP | S_IWOTH))) return usual;
+
+    // Somebody else has taken the name.
+    std::string unforeseeable = usual + "-XXXXXX";
+    return mkdtemp(unforeseeable.data()) ? unforeseeable : "/dev/null";
+}
+
 }  // namespace platform

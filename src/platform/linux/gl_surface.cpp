@@ -315,6 +315,6 @@ bool makeOffscreenContextCurrent() {
     return offscreen.context && eglMakeCurrent(offscreen.display, EGL_NO_SURFACE, EGL_NO_SURFACE, offscreen.context);
 }
 
-std::string lastErrorText() { return lastError; }
+std::string lastErrorDescription() { return lastError; }
 
 }  // namespace platform

@@ -93,7 +93,10 @@ std::FILE* openFile(std::string_view path, std::string_view mode) {
     const int descriptor = _open_osfhandle(reinterpret_cast<intptr_t>(handle), appends ? _O_APPEND : 0);
     const std::string streamMode{mode.front(), 'b', updates ? '+' : '\0'};
     std::FILE* file = descriptor < 0 ? nullptr : _fdopen(descriptor, streamMode.c_str());
-    if (!file) descriptor < 0 ? CloseHandle(handle) : _close(descriptor);
+    if (descriptor < 0)
+        CloseHandle(handle);
+    else if (!file)
+        _close(descriptor);
     return file;
 }
 
@@ -165,6 +168,11 @@ bool hideFile(std::string_view path) {
     return (attributes != INVALID_FILE_ATTRIBUTES &&
             SetFileAttributesW(name.c_str(), attributes | FILE_ATTRIBUTE_HIDDEN)) ||
            failed();
+}
+
+std::string privateTemporaryFolder() {
+    std::error_code error;                                         // where the system names a folder that is missing
+    return utf8Path(std::filesystem::temp_directory_path(error));  // each user has one
 }
 
 }  // namespace platform

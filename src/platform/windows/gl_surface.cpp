@@ -184,7 +184,7 @@ bool makeOffscreenContextCurrent() {
     return context && makeCurrent(window, context);
 }
 
-std::string lastErrorText() {
+std::string lastErrorDescription() {
     const DWORD code = GetLastError();
     char number[32];
     std::snprintf(number, sizeof number, "0x%08lX == %lu", code, code);

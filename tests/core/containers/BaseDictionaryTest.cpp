@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include "core/containers/BaseSet.h"
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/objects/BaseNull.h"
+#include "core/objects/Description.h"
 #include "core/text/BaseMutableString.h"
 #include "core/text/Format.h"
 #include "core/values/BaseNumber.h"
 #include "fixtures/Countable.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/inParallel.h"
 
 namespace {
@@ -157,4 +160,47 @@ TEST(BaseDictionary, ServesManyThreadsAtOnce) {
     EXPECT_GE(made, keyCount);
     EXPECT_EQ(Countable::alive, keyCount);
     dictionary->removeAllObjects();
+}
+
+TEST(SharedEmptyContainers, RefuseWhatIsWrittenToThem) {
+    LoggedMessages log;
+    BaseDictionary* dictionary = Dict()->dictionaryForKey("missing"_S);
+    EXPECT_EQ(dictionary->setObjectForKey(1, "a"_S), KeyValueSetResult::Invalid);
+    EXPECT_EQ(dictionary->setValueForKeyPath(boxed(1), "a.b"_S), KeyValueSetResult::Invalid);
+    EXPECT_EQ(dictionary->addEntriesFromDictionary(Dict("a"_S, 1)), 0u);
+    EXPECT_EQ(dictionary->arrayForKeyCreating("a"_S), nullptr);
+    BaseArray* array = Dict()->arrayForKey("missing"_S);
+    array->addObject("a"_S);
+    array->addObjectIfAbsent("a"_S);
+    array->insertObjectAtIndex("a"_S, 0);
+    array->replaceObjectAtIndex(0, "a"_S);
+    array->addObjectsFromArray(Array(1));
+    array->resize(2);
+    sharedEmptySet()->addObject("a"_S);
+    sharedEmptySet()->addObjectsFromArray(Array(1));
+
+    EXPECT_EQ(dictionary->count() + array->count() + sharedEmptySet()->count(), 0u);
+    EXPECT_EQ(log.count("can't be written to"), 12);
+}
+
+TEST(DictionaryLiterals, TakeOnlyKeysThatCanBeAndKeepTheirValuesAsTheyAre) {
+    static_assert(!areKeysAndValues<BaseArray*, int> && !areKeysAndValues<BaseObject*, int> && !areKeysAndValues<int>);
+    const char* const noText = nullptr;
+    EXPECT_STREQ(
+        BaseObject::toString(Dict("none"_S, noText, "tenth", 0.1f), describe::JSON | describe::Compact)->utf8(),
+        R"({"tenth":0.1})");
+
+    auto* pairs = BaseDictionary::newEmptyDictionary();
+    pairs->initWithStringPairs({{"a", "first"}, {"b", "text"}, {"a", "second"}});
+    EXPECT_TRUE(pairs->isEqual(BaseDictionary::dictionaryWithStringAndObject("a", "first", "b", "text"_S)));
+}
+
+TEST(ContainerGetters, LeavePlainValuesOutOfThePool) {
+    auto* number = BaseNumber::numberWithDouble(1234.5);
+    BaseDictionary* dictionary = Dict("n"_S, number);
+    BaseArray* array = Array(number);
+    const int32_t references = number->referenceCount();
+    EXPECT_EQ(dictionary->doubleForKey("n"_S) + dictionary->intForKey("n"_S) + dictionary->boolForKey("n"_S), 2469.5);
+    EXPECT_EQ(array->doubleAtIndex(0) + array->intAtIndex(0) + array->boolAtIndex(0), 2469.5);
+    EXPECT_EQ(number->referenceCount(), references);
 }

@@ -211,3 +211,9 @@ TEST_F(BaseSerializerTest, TheIndexTellsWhereTheBytesOfFilesLie) {
     EXPECT_THAT(index.places, testing::ElementsAre(bytes->view().find("first"), bytes->view().find("second")));
     EXPECT_EQ(index.bytes, 11u);
 }
+
+TEST(BaseSerializerNesting, FilesInFilesHaveALimitToo) {
+    std::string bytes;
+    for (int i = 0; i < 131250; ++i) bytes.append("\x02\x00", 2);
+    EXPECT_EQ(unserialized(bytes), nullptr);
+}

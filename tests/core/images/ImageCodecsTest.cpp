@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <png.h>
+#include <zlib.h>
 
 #include <cmath>
 #include <cstdio>
@@ -8,6 +9,7 @@
 
 #include "core/images/BaseImage.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/pixelsOf.h"
 
 namespace {
@@ -152,4 +154,26 @@ TEST(ImageCodecs, DamagedAndForeignFilesGiveNothing) {
     EXPECT_EQ(BaseImage::imageWithEncodedData(BaseBuffer::bufferWithBytes(jpeg->bytes(), 20)), nullptr);
     EXPECT_TRUE(std::isnan(BaseImage::encodedSizeOfData(BaseBuffer::bufferWithBytes("text", 4)).width));
     EXPECT_EQ(BaseImage::imageWithEncodedData(nullptr), nullptr);
+}
+
+TEST(ImageClaims, WhatTheBytesCanNotHoldIsRefusedBeforeItIsRead) {
+    BaseImage* small = BaseImage::imageWithSize(8, 8, 4);
+    const auto decoded = [](const std::string& bytes) {
+        return BaseImage::imageWithEncodedData(BaseBuffer::bufferWithBytes(bytes.data(), bytes.size()), false);
+    };
+    const std::string png(BaseImage::encodePNG(small)->view());
+    constexpr std::size_t header = 12, headerSum = 29, afterHeader = 33;
+    EXPECT_FALSE(decoded(png.substr(0, afterHeader) + "\x7F\xFF\xFF\xF0tEXt"));
+
+    std::string wide = png;
+    wide.replace(header + 4, 8, std::string("\0\0\x4E\x20\0\0\x4E\x20", 8));
+    const auto sum = crc32(0, reinterpret_cast<const Bytef*>(&wide[header]), headerSum - header);
+    for (std::size_t i = 0; i < 4; ++i) wide[headerSum + i] = static_cast<char>(sum >> (24 - 8 * i));
+    LoggedMessages log;
+    EXPECT_FALSE(decoded(wide));
+    EXPECT_EQ(log.count("PNG image"), 0) << "no row was tried";
+
+    std::string jpeg(BaseImage::encodeJPEG(small, 85, true)->view());
+    jpeg.replace(jpeg.find("\xFF\xC0") + 5, 4, "\x4E\x20\x4E\x20");
+    EXPECT_FALSE(decoded(jpeg));
 }

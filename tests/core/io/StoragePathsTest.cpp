@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/containers/BaseDictionary.h"
+#include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -30,6 +31,19 @@ protected:
     BaseAutoreleaseInstance pool;
     const Retained<BaseString> previousRoot = StoragePaths::existingPathForKey("root_dir"_S);
     const TemporaryFolder folder;
+};
+
+/// For tests that damage copies of resources, which other processes would use. They spell names as nobody else does,
+/// since a copy is remembered by its name.
+class OwnTemporaryFolder {
+public:
+    explicit OwnTemporaryFolder(const std::string& path) {
+        StoragePaths::setPathForKey(str(path), "sp_path_key_temp"_S);
+    }
+    ~OwnTemporaryFolder() { StoragePaths::setPathForKey(before, "sp_path_key_temp"_S); }
+
+private:
+    const Retained<BaseString> before = StoragePaths::temporaryDirectory();
 };
 
 }  // namespace
@@ -91,11 +105,22 @@ TEST_F(StoragePathsTest, TreesAreListedByRelativePath) {
     EXPECT_EQ(files->dictionaryForKey("s/f"_S)->intForKey("fa_size"_S), 14);
 }
 
+TEST_F(StoragePathsTest, APlantedCopyOfAResourceIsNotHandedOut) {
+    const OwnTemporaryFolder temporary(folder.path("temporary"));
+    BaseBuffer* content = StoragePaths::bufferFromResources("wmm.COF"_S);
+    BaseString* planted =
+        formatted("%S%P_%S.COF", StoragePaths::temporaryDirectory(), "wmm", BaseMD5::md5HexOfBuffer(content));
+    BaseFile::writeStringToFile(planted, str(std::string(content->length(), 'x')));
+    EXPECT_STREQ(StoragePaths::filePathFromResources("wmm.COF"_S)->utf8(), planted->utf8());
+    EXPECT_EQ(BaseFile::contentsAtPath(planted)->view(), content->view());
+}
+
 TEST_F(StoragePathsTest, ResourcesOfTheLibraryBecomeFilesThatAreRepaired) {
+    const OwnTemporaryFolder temporary(folder.path("temporary"));
     const auto embedded = StoragePaths::findResourceInsideFile("csscolors.lua"_S);
     ASSERT_GT(embedded.size(), 0u);
     for (const char* damage : {"", "short", "missing"}) {
-        BaseString* path = StoragePaths::filePathFromResources("CssColors.lua"_S);
+        BaseString* path = StoragePaths::filePathFromResources("CSScolors.lua"_S);
         ASSERT_NE(path, nullptr);
         EXPECT_EQ(BaseFile::contentsAtPath(path)->length(), embedded.size()) << damage;
         BaseFile::writeStringToFile(path, str(damage));

@@ -187,3 +187,15 @@ TEST(NotificationCenter, EightThreadsSubscribePostAndDie) {
     EXPECT_TRUE(eventually([&] { return completed == 8 * rounds; }));
     EXPECT_GE(heard, 4 * rounds) << "each synchronous listener hears itself";
 }
+
+TEST(NotificationCenter, GivesEachPostWithoutDataADictionaryOfItsOwn) {
+    const auto listener = makeRetained<Listener>();
+    std::vector<KeyValueSetResult> results;
+    NotificationCenter::subscribeLambda(
+        listener, "question"_S,
+        [&](NotificationMessage& message) { results.push_back(message.data->setObjectForKey(true, "answer"_S)); },
+        NotifySync);
+    NotificationCenter::notify("question"_S);
+    NotificationCenter::notify("question"_S);
+    EXPECT_EQ(results, std::vector(2, KeyValueSetResult::Added));
+}

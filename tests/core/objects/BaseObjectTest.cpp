@@ -8,6 +8,7 @@
 #include "core/objects/BaseNull.h"
 #include "core/objects/Description.h"
 #include "core/remote/HandedOutReferences.h"
+#include "core/text/BaseMutableString.h"
 #include "core/text/Format.h"
 #include "core/values/BaseNumber.h"
 #include "fixtures/Countable.h"
@@ -129,4 +130,16 @@ TEST(BaseObject, KeepsWhatServicesHangOnItUntilItDies) {
     EXPECT_EQ(Countable::alive, 2);
     owner = nullptr;
     EXPECT_EQ(Countable::alive, 0);
+}
+
+TEST(BaseObjectCasts, ASubclassIsNotTakenForItsBase) {
+    class Named final : public Object<"Named", BaseDictionary> {};
+    EXPECT_FALSE(cast<BaseMutableString>(str("abc")));
+    EXPECT_FALSE(cast<BaseMutableNumber>(boxed(5)));
+    EXPECT_FALSE(cast<BaseTypedArray<BaseString>>(Array(1)));
+    EXPECT_FALSE(cast<Named>(Dict()));
+    EXPECT_TRUE(cast<Named>(make<Named>()));
+    EXPECT_TRUE(cast<BaseMutableString>(make<BaseMutableString>()));
+    EXPECT_TRUE(cast<BaseString>(make<BaseMutableString>()));
+    EXPECT_TRUE(cast<BaseArray>(make<BaseTypedArray<BaseString>>()));
 }

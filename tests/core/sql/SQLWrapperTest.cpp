@@ -12,6 +12,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/killWhileWriting.h"
 
 namespace {
 
@@ -322,4 +323,56 @@ TEST(SQLWrapper, ServesThreadsInTurn) {
     std::thread other(work);
     work();
     other.join();
+}
+
+TEST(SQLFiles, CloseLetsGoOfTheFileWhileThePoolLivesOn) {
+    const TemporaryFolder folder;
+    const auto open = [&] {
+        return SQLWrapper::openWithCreationQuery(str(folder.path("a.db")), 0, "CREATE TABLE t(a)"_S);
+    };
+    SQLWrapper* first = open();
+    ASSERT_TRUE(first->executeQuery("BEGIN"_S) && first->executeQuery("INSERT INTO t VALUES (?)"_S, 1));
+    first->close();
+
+    SQLWrapper* second = open();
+    ASSERT_TRUE(second && second->executeQuery("INSERT INTO t VALUES (?)"_S, 2));
+    int32_t sum = 0;
+    EXPECT_TRUE(second->executeQuery("SELECT sum(a) FROM t"_S, &sum));
+    EXPECT_EQ(sum, 2);
+}
+
+TEST(SQLFiles, AKillDuringCreationLeavesAllTablesOrNone) {
+    const auto open = [](const std::string& folder) {
+        return SQLWrapper::openWithCreationQuery(
+            str(folder + "/a.db"), 0,
+            "CREATE TABLE a(x); CREATE TABLE b(x); BEGIN; CREATE TABLE c(x); COMMIT; CREATE TABLE d(x);"_S);
+    };
+    killWhileWriting(
+        [&](const std::string& folder) {
+            BaseAutoreleaseInstance pool;
+            BaseFile::deleteFile(str(folder + "/a.db"));
+            open(folder);
+        },
+        [&](const std::string& folder) {
+            BaseAutoreleaseInstance pool;
+            SQLWrapper* database = open(folder);
+            ASSERT_TRUE(database);
+            EXPECT_EQ(database->getTableNames()->count(), 4u);
+        });
+}
+
+TEST(SQLFiles, WhoHoldsTheLockKeepsOthersOutOfItsTransaction) {
+    const Retained database = inMemory("CREATE TABLE t(a); INSERT INTO t VALUES (1);");
+    auto lock = database->scopedLock();
+    database->executeQuery("BEGIN; DELETE FROM t;"_S);
+    int32_t rows = 0;
+    std::thread reader([&] {
+        BaseAutoreleaseInstance pool;
+        database->executeQuery("SELECT count(*) FROM t"_S, &rows);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    database->executeQuery("INSERT INTO t VALUES (1), (2); COMMIT;"_S);
+    lock.unlock();
+    reader.join();
+    EXPECT_EQ(rows, 2);
 }

@@ -175,3 +175,8 @@ TEST(BaseThread, LosesNoCallWhileEightThreadsStartStopAndDropThreads) {
     }
     EXPECT_TRUE(eventually([&] { return manager->threadCount() <= threadsBefore; }));
 }
+
+TEST(BaseThreadWaits, APredicateMayAskForTheThreadsState) {
+    const auto server = makeRetained<Server>();
+    EXPECT_TRUE(server->waitUntil([&] { return server->isStarted() && !server->isFinished(); }));
+}

@@ -143,3 +143,30 @@ TEST(ParallelFor, MayDieOnItsOwnWorkerAfterItWasCancelled) {
     *isOpen = true;
     EXPECT_TRUE(eventually([&] { return *bodies == 0; }));
 }
+
+TEST(ParallelFor, ALoopThatIsGivenUpWithItsCallerDoesNotReturn) {
+    const auto pool = makeRetained<ParallelFor>(2);
+    const auto begun = std::make_shared<std::atomic<int>>(0), returned = std::make_shared<std::atomic<int>>(0);
+    Retained<BaseAsyncLambda> caller = BaseAsyncLambda::runAsync([=] {
+        pool->run(0, 4, [=](int32_t) {
+            ++*begun;
+            BaseThread::sleep(BaseThread::forever);
+        });
+        ++*returned;
+    });
+    ASSERT_TRUE(eventually([&] { return *begun == 2; }));
+    caller->signalStop();
+    pool->stopWorkers();
+    caller->stopThread();
+    EXPECT_EQ(*returned, 0);
+}
+
+TEST(ParallelFor, ReportsTheFirstIndexWhicheverWorkerIsFaster) {
+    const auto pool = makeRetained<ParallelFor>(4);
+    for (int round = 0; round < 300; ++round) {
+        std::vector<int32_t> reported;
+        pool->run(
+            0, 8, [](int32_t) {}, [&](int32_t index) { reported.push_back(index); }, 1000);
+        ASSERT_EQ(reported, (std::vector{0, 8}));
+    }
+}

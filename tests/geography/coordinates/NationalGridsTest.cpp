@@ -103,3 +103,14 @@ TEST(TransverseMercator, MeridianIsMeasuredFromTheEquatorToThePole) {
     EXPECT_EQ(meridianArc(0, wgs84), 0);
     EXPECT_NEAR(meridianArc(90 * degreesToRadians, wgs84), 10001965.729, 0.001);
 }
+
+TEST(NationalGrids, ComeBackWithinAMetreFarFromTheirMeridian) {
+    constexpr double metre = 0.9e-5;  // degrees
+    for (const NationalGrid& grid : {sweref99TM, swedishRT90}) {
+        for (const double latitude : {56.0, 65.8, 68.5}) {
+            const BaseGeoPoint back = nationalGridToGeo(geoToNationalGrid({24, latitude}, grid), grid);
+            EXPECT_NEAR(back.longitude, 24, metre / std::cos(latitude * degreesToRadians)) << latitude;
+            EXPECT_NEAR(back.latitude, latitude, metre) << latitude;
+        }
+    }
+}

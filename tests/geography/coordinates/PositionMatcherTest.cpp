@@ -74,3 +74,8 @@ TEST(PositionMatcher, GivesUpOnLongTextsAndNotOnBlanks) {
     }
     EXPECT_FALSE(matchPositionText(std::string(1000000, '1'), DegMinSec).succeeded());
 }
+
+TEST(PositionMatcher, FindsNoPlaceBeyondThePole) {
+    for (const char* text : {"S19 277405 9999", "19C 500000 0"})
+        EXPECT_FALSE(matchPositionText(text, DegMinSec).succeeded()) << text;
+}

@@ -220,3 +220,21 @@ TEST_F(ElevationVectors, MakeRoomInAFullCache) {
     EXPECT_TRUE(loaded->profile.hasInvalid);
     EXPECT_FALSE(cache.load(sampled.leg.identifier(), "other terrain"_S));
 }
+
+TEST_F(ElevationVectors, DoNotShowTheLastLegsTerrainWhileTheNextIsSampled) {
+    const auto isOpen = std::make_shared<std::atomic<bool>>(false);
+    useTerrain([=](const BaseGeoPoint& point) {
+        if (point.latitude < 1) return 10.0;
+        eventually([=] { return isOpen->load(); });
+        return 4000.0;
+    });
+    auto *vector = make<ElevationVector>(true), *ahead = make<ElevationVector>(true);
+    setLegEast(vector, 600);
+    ASSERT_EQ(vector->elevationAtFraction(0.5), 10);
+    ahead->setPoints({0, 40}, {0.1, 40}, 0, false);  // keeps the queue busy
+    vector->setPoints({0, 46}, {0.1, 46}, 0, false);
+    EXPECT_FALSE(vector->isFullyLoaded());
+    EXPECT_EQ(vector->elevationAtFraction(0.5), invalidElevation);
+    *isOpen = true;
+    EXPECT_TRUE(eventually([&] { return vector->elevationAtFraction(0.5) == 4000; }));
+}

@@ -170,3 +170,46 @@ TEST(Triangulator, GivesUpOnTanglesSoon) {
         tangle.points.push_back({double(random() % 1000), double(random() % 1000)});
     EXPECT_EQ(triangulated(tangle).triangles, 0u);
 }
+
+TEST(Triangulator, JoinsInnerPointsWithTheirNeighboursOnly) {
+    constexpr int cells = 16;
+    for (const bool isClosed : {false, true}) {
+        for (int start = 0; start < 4 * cells; start += 5) {
+            RingsFixture square{{4 * cells + isClosed}, {}};
+            for (int i = start; i < start + square.sizes[0]; ++i) {
+                const double along = i % cells;
+                const Point sides[] = {{along, 0}, {cells, along}, {cells - along, cells}, {0, cells - along}};
+                square.points.push_back(sides[i / cells % 4]);
+            }
+            for (double x = 1; x < cells; ++x) {
+                for (double y = 1; y < cells; ++y) {
+                    square.sizes.push_back(3);
+                    square.points.insert(square.points.end(), 3, {x, y});
+                }
+            }
+            const Triangulated result = triangulated(square);
+            EXPECT_EQ(result.area, cells * cells);
+            EXPECT_TRUE(result.isCounterClockwise);
+            const std::vector<int32_t> corners = triangulateRings(square.sizes, square.points);
+            for (size_t i = 0; i < corners.size(); ++i) {
+                const Point &a = square.points[corners[i]], &b = square.points[corners[i / 3 * 3 + (i + 1) % 3]];
+                ASSERT_LT(std::hypot(a.x - b.x, a.y - b.y), 1.5) << "from " << start << ", closed: " << isClosed;
+            }
+        }
+    }
+}
+
+TEST(Triangulator, KeepsTheAreaOfCoastsWithInnerPoints) {
+    for (RingsFixture land : loadCoastlines()) {
+        const double area = triangulated(land).area;
+        for (double x = -180; x < 180; x += 7) {
+            for (double y = -60; y < 85; y += 7) {
+                land.sizes.push_back(1);
+                land.points.push_back({x, y});
+            }
+        }
+        const Triangulated result = triangulated(land);
+        EXPECT_NEAR(result.area, area, 1e-3 * area);
+        EXPECT_TRUE(result.isCounterClockwise);
+    }
+}

@@ -13,7 +13,7 @@
 TEST(OGLContext, TellsOfEachNewAndLostContextOnce) {
     auto* window = make<Window>();
     const WindowSettings settings;
-    if (!window->Create(settings)) GTEST_SKIP() << "There is no display: " << platform::lastErrorText();
+    if (!window->Create(settings)) GTEST_SKIP() << "There is no display: " << platform::lastErrorDescription();
     PixelFormatRequest request;
     int32_t format = 0;
     auto* first = make<RenderingContext>();
