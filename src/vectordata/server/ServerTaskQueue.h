@@ -1,0 +1,103 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "core/containers/BaseDictionary.h"
+#include "core/values/BaseBuffer.h"
+
+/// What tasks are done for, such as one state of an area. When it goes, the tasks that wait are never run.
+struct TaskContext {
+    const Retained<BaseString> seed = nullptr;  ///< what the area looked like
+    const uint32_t count = 0;                   ///< its number in a task log
+};
+
+/// A piece of work of a tile-server source. Times are those of `platform::monotonicSeconds`.
+struct ServerTask {
+    enum class Job : uint8_t {
+        kDownloadMetadata,
+        kCommitDatabase,
+        kGetTilesInfo,
+        kDownloadOneTile,
+        kSetStatus,
+        kFindOutdatedCache,
+        kDeleteOutdatedCache,
+        kDecodeTilesList,
+    };
+    /// The most urgent first.
+    enum class Priority : uint8_t {
+        kInitialMetadataLoad,
+        kDecodeTilesList,
+        kCommitDatabase,
+        kSetDownloadStatus,
+        kCurrentDisplayDownload,
+        kNextDisplayDownload,
+        kUpdatingMetadata,
+        kCurrentRouteDownload,
+        kUserAreaDownload,
+        kCurrentPositionDownload,
+        kSetIdleStatus,
+        kDeleteOutdatedCache,
+        kFindOutdatedCache,
+    };
+
+    BaseString* jobName() const;
+    BaseString* priorityName() const;
+    /// Throws for names that don't exist.
+    void setJobAndPriority(BaseString* jobName, BaseString* priorityName);
+    /// Whether it is a step towards tiles.
+    bool isDownload() const { return job == Job::kGetTilesInfo || job == Job::kDownloadOneTile; }
+    BaseDictionary* description() const;
+
+    Job job = Job::kCommitDatabase;
+    Priority priority = Priority::kCommitDatabase;
+    Retained<BaseDictionary> arguments;  ///< replaced, never changed: other threads may be printing them
+    std::weak_ptr<TaskContext> owner;
+    double insertionTime = 0, minimumExecutionTime = 0, startTime = 0;
+    double retryDelay = 0;
+
+    // Of the last request.
+    Retained<BaseString> requestKey;
+    int32_t httpStatus = 0;
+    Retained<BaseBuffer> downloaded;  ///< only for a task log
+};
+
+/// The waiting tasks of a tile-server source, and the contexts that keep them valid.
+///
+/// The source's thread changes it; any thread may ask for the count and the descriptions.
+class ServerTaskQueue {
+public:
+    /// Takes the place of the name's last context, and so cancels that one's tasks.
+    std::shared_ptr<TaskContext> newAreaContext(BaseString* name, BaseString* seed = nullptr);
+    bool hasContextWithSeed(BaseString* name, BaseString* seed) const;
+
+    void add(ServerTask::Job job, ServerTask::Priority priority, BaseDictionary* arguments,
+             std::weak_ptr<TaskContext> owner, double delay = 0);
+    /// At the end, to be run after its retry delay.
+    void addAgain(ServerTask task) { append(task.retryDelay, task); }
+    /// The most urgent task whose time has come, of equal ones the first. Its owner may be gone.
+    std::optional<ServerTask> takeNext();
+    /// Infinite for an empty queue.
+    double secondsUntilNext() const;
+    /// Ends the wait of the tasks of that job.
+    void hasten(ServerTask::Job job);
+    void clear();
+
+    /// Among the tasks whose owner exists.
+    bool contains(const std::function<bool(const ServerTask&)>& test) const;
+    std::size_t count() const;
+    BaseArray* descriptions() const;
+
+private:
+    void append(double delay, ServerTask& task);
+
+    mutable std::mutex mutex_;  ///< for the tasks
+    std::deque<ServerTask> tasks_;
+    std::map<std::string, std::shared_ptr<TaskContext>, std::less<>> contexts_;
+    uint32_t contextCount_ = 0;
+};

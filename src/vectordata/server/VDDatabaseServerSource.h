@@ -1,0 +1,225 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "core/geometry/BaseGeoPoint.h"
+#include "core/threads/BaseThread.h"
+#include "core/values/LockedObjectSlot.h"
+#include "vectordata/server/ServerTaskQueue.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+
+class CompactNumberSet;
+class CubicTilesInViewFinder;
+class NotificationMessage;
+class TaskLog;
+class TileCache;
+class TileCubic;
+
+enum VDServerLayer : uint32_t {
+    kVDServerLayerBaseMap = 0,
+    kVDServerLayerTerrain = 5,
+    kVDServerLayerSatellite = 6,
+    kVDServerLayerGeoObjects = 7,
+    kVDServerLayerBaseMapMacro = 8,
+    kVDServerLayerTestRaster = 100,
+};
+
+/// How far a source has come with an area.
+enum VDDownloadedStatus : int32_t {
+    kVDDownloadUnknown = 0,  ///< not registered, or removed
+    kVDDownloaded = 1,       ///< every tile of the area is safely on disk
+    kVDDownloading = 2,      ///< tiles are missing, and are being fetched or will be tried again
+    kVDDownloadOffline = 3,  ///< tiles are missing, and there is no suitable network
+    kVDDownloadNoSpace = 4,  ///< tiles are missing, and the disk is too full for them
+};
+
+/// One layer of the tile server. Loaders are answered from a cache on disk alone, on any thread. The source's own
+/// thread fills the cache with what its areas need: the view, a circle around the aircraft, a corridor along the route
+/// and the user's areas. It ends when nobody else holds the source.
+class VDDatabaseServerSource final : public Object<"VDDatabaseServerSource", VDDatabaseSourceAbstract>,
+                                     public BaseThread {
+public:
+    /// Flags that add up. A source that is neither `Macro` nor `Display` serves all areas with single tiles.
+    enum Option : uint32_t {
+        Record = 1,   ///< writes every task to a log
+        Replay = 2,   ///< runs the tasks of such a log in place of its own
+        Macro = 4,    ///< serves all areas but the view, with tiles that each hold many of its partner's
+        Display = 8,  ///< serves the view alone, and keeps what its partner's macro tiles hold
+    };
+    /// In seconds.
+    struct Pace {
+        double firstRetry = 5;  ///< every further one waits twice as long
+        double commitDelay = 1;
+        double maintenanceInterval = 10;
+    };
+
+    /// Null stands for the server of the settings, a file in the folder of the tile caches, and a log beside that.
+    VDDatabaseServerSource(uint32_t layer, CubicTilesInViewFinder* finder, uint32_t options = 0,
+                           BaseString* serverURL = nullptr, BaseString* cacheFileName = nullptr,
+                           BaseString* taskLogPath = nullptr);
+    ~VDDatabaseServerSource() override;
+
+    /// Before `open`, for both members of a pair.
+    void setSourcePair(VDDatabaseSourceAbstract* pair);
+    Pace pace;  ///< may be changed before `open`
+
+    bool open() override;
+    /// The view is served only while somebody uses the source.
+    bool beginUse() override;
+    void endUse() override { --useCount_; }
+    BaseBuffer* getTileData(TileAbstract* tile) override;
+    /// "-" for a tile that isn't stored.
+    BaseString* getTileChecksum(TileAbstract* tile) override;
+    /// The layer as the one table "tiles"; empty until the server has answered once.
+    BaseDictionary* getMetadata() override { return Dict("tiles"_S, metadata_.get()); }
+    /// Where the source asks for tiles. Names it in logs and in the answers below.
+    BaseString* getPath() override { return getTilesURL_.get(); }
+    bool isTileServerSource() override { return true; }
+    SQLWrapper* getDatabase() override { return nullptr; }
+
+    // Of all open sources, from any thread. Dictionaries hold each source's answer under its path.
+
+    /// The highest that any source has.
+    static VDDownloadedStatus getDownloadStatusForArea(BaseString* name);
+    /// The user's areas, and "#CurrentRoute" while a route is in use.
+    static BaseTypedArray<BaseString>* getCacheAreas();
+    static BaseDictionary* getCacheStatus();
+    static BaseDictionary* getTaskQueues();
+    static BaseDictionary* getCacheInformationAboutTile(TileAbstract* tile);
+    static BaseDictionary* getGenericCacheInformation();
+    static int64_t getTotalAutoCacheSize();  ///< bytes
+    static int64_t getAutoCacheSizeLimit();
+    /// Deletes all tiles that only outdated areas needed.
+    static void triggerMaximumCacheShrink();
+    /// Deletes the cache files that no source has, open or not. So call it only while all sources exist.
+    static void getCachePaths();
+
+    /// The tiles of all levels up to that one which the rings touch, ordered by level, face, row and column.
+    static BaseTypedArray<TileCubic>* tilesCoveringPolygons(BaseArray* polygons, int32_t maxLevel);
+
+private:
+    using Task = ServerTask;
+    using Job = ServerTask::Job;
+    using Priority = ServerTask::Priority;
+    using Context = std::shared_ptr<TaskContext>;
+    enum TaskResult { kTaskDone, kTaskRetry, kTaskFailed };
+    /// What the cache holds in place of a tile's bytes.
+    enum ServerErrorCode { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
+    class AreaTileList;
+
+    bool isDisplaySource() const { return options_ & Display; }
+    bool isMacroSource() const { return options_ & Macro; }
+
+    // Life and the thread
+    void observeSettings();
+    bool init();
+    void subscribeToChanges();
+    void threadMethod() override;
+    void runTasks();
+    void runTask(Task& task);
+    void playbackThreadMethod();
+    TaskResult executeTask(Task& task);
+    TaskResult dispatch(Task& task);
+    double longerPause(double pause) const { return pause == 0 ? pace.firstRetry : 2 * pause; }
+    TaskResult retryLater(Task& task) const;
+
+    // Tiles in the cache
+    bool storeTile(uint32_t id, BaseString* md5, BaseObject* data);
+    bool deleteTile(uint32_t id);
+    void scheduleCommit(BaseArray* changedTiles);
+    void announceTiles(BaseArray* ids);
+    CompactNumberSet* missingTiles(CompactNumberSet* tiles);
+    bool isOnDisk(CompactNumberSet* tiles);
+
+    // Requests
+    BaseBuffer* sendRequest(BaseString* url, BaseString* body, double timeout, Task& task);
+    TaskResult failTask(BaseString* reason);
+    void useMetadata(BaseDictionary* metadata);
+    TaskResult downloadMetadata(Task& task);
+    BaseDictionary* metadataFromAnswer(BaseBuffer* answer);
+    void announceMetadata();
+    TaskResult getTilesInfo(Task& task);
+    TaskResult reloadMetadataAndRetry(Task& task);
+    void queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries);
+    TaskResult downloadOneTile(Task& task);
+    TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
+
+    // Macro tiles
+    void joinPair();
+    bool askPartner(BaseString* request, BaseBuffer* macroTile);
+    bool storeMacroTile(uint32_t id, BaseString* md5, BaseObject* data);
+    bool withdrawMacroTile(uint32_t id);
+    void processMacroTile(NotificationMessage& message);
+    void deleteMacroTile(NotificationMessage& message);
+    void forgetMacroTiles();
+    void requestTilesList();
+    TaskResult decodeTilesList();
+
+    // Areas
+    void updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline, Priority priority,
+                    const Context& context);
+    void removeArea(BaseString* name);
+    void setDownloadStatus(BaseString* name, VDDownloadedStatus status);
+    void queueClosingOfArea(BaseString* name, const Context& context);
+    TaskResult closeArea(Task& task);
+    CompactNumberSet* tileIdsCovering(BaseArray* polygons);
+    void updateDisplayAreas();
+    bool mayFollowAircraft() const;
+    void updateUserLocationArea();
+    void updateCurrentRouteArea();
+    void updateUserCachedAreas();
+    void refreshAreas();
+    CompactNumberSet* tilesOfCurrentAreas();
+    BaseTypedArray<BaseString>* areasWithTile(uint32_t id);
+
+    // Upkeep
+    void onMaintenanceTimer();
+    void refreshStalledAreas();
+    void queueShrink(bool isFullClean, BaseString* contextName);
+    TaskResult findOutdatedCache(Task& task);
+    TaskResult deleteOutdatedCache(Task& task);
+
+    // Answers to the questions above
+    void answerWithCachePath();
+    void answerQueries();
+    BaseDictionary* cacheInformationForTile(TileAbstract* tile);
+    BaseDictionary* genericCacheInformation();
+
+    const VDServerLayer layer_;
+    const uint32_t options_;
+    const Retained<BaseString> layerText_, serverURL_, taskLogPath_;
+    const Retained<CubicTilesInViewFinder> finder_;
+    const std::unique_ptr<TileCache> cache_;
+    const double startTime_;
+    Weak<VDDatabaseSourceAbstract> pair_;
+    /// The messages between the members of a pair; null without one.
+    Retained<BaseString> processMacroTileName_, deleteMacroTileName_, forgetMacroTilesName_;
+    std::mutex opening_;
+
+    // Read by any thread.
+    ServerTaskQueue tasks_;
+    LockedObjectSlot<BaseDictionary> metadata_;
+    LockedObjectSlot<BaseString> getTilesURL_, userTag_;
+    LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
+    const Retained<BaseDictionary> areaStatus_ = makeRetained<BaseDictionary>();
+    const Retained<BaseDictionary> areaTileLists_ = makeRetained<BaseDictionary>();
+    std::atomic<int32_t> useCount_ = 0;
+    std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
+    std::atomic<int64_t> downloadedBytes_ = 0;
+
+    // For the source's thread alone.
+    std::unique_ptr<TaskLog> taskLog_;
+    Retained<BaseString> urlMatch_, urlReplacement_;
+    Context metadataContext_ = std::make_shared<TaskContext>();  ///< replaced when metadata arrive
+    BaseGeoPoint aircraft_;
+    /// Since the last batch that succeeded, the server has asked for new metadata.
+    struct {
+        uint32_t count = 0;
+        double pause = 0, resumeTime = 0;
+    } refusals_;
+    /// Maintenance ticks that have met an incomplete area with nothing queued for it.
+    struct {
+        uint32_t ticks = 0, patience = 1;
+    } stall_;
+};
