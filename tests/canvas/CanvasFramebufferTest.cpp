@@ -3,8 +3,8 @@
 #include <array>
 #include <vector>
 
-#include "canvas/CKVGLFbo.h"
-#include "canvas/CKVTex2D.h"
+#include "canvas/gl/CKVGLFbo.h"
+#include "canvas/gl/CKVTex2D.h"
 #include "fixtures/OffscreenGL.h"
 
 using CanvasFramebuffer = OffscreenGL;

@@ -4,8 +4,8 @@
 
 #include "canvas/CKVArray.h"
 #include "canvas/CKVFileReader.h"
-#include "canvas/CanvasGeometry.h"
-#include "canvas/CanvasText.h"
+#include "canvas/shapes/CanvasGeometry.h"
+#include "canvas/text/CanvasText.h"
 #include "core/io/BaseFile.h"
 #include "fixtures/TemporaryFolder.h"
 

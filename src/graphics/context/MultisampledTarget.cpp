@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "canvas/CKVGLFbo.h"
+#include "canvas/gl/CKVGLFbo.h"
 
 bool MultisampledTarget::create(int32_t width, int32_t height, int32_t samples) {
     release();

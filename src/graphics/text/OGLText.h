@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "canvas/CKVFontTex2D.h"
+#include "canvas/text/CKVFontTex2D.h"
 #include "core/text/BaseString.h"
 #include "core/values/BaseColor.h"
 #include "graphics/layers/LayerGeometry.h"
@@ -27,7 +27,7 @@ public:
 
     /// The size is in pixels; a null colour is none. The extended repertoire adds Greek, Cyrillic and the primes.
     static OGLText* textWithFont(BaseString* name, float size, BaseColor* fill, BaseColor* stroke = nullptr,
-                                 TextAlignment alignment = TextAlignment::Left, bool isExtended = true);
+                                 CanvasAlignment alignment = CanvasAlignment::Left, bool isExtended = true);
     ~OGLText() override;
 
     BaseString* name() const { return name_; }
@@ -41,7 +41,7 @@ public:
 
     void setFillColor(BaseColor* color) { fillColor_ = visibleOrNull(color); }
     void setStrokeColor(BaseColor* color) { strokeColor_ = visibleOrNull(color); }
-    void setAlignment(TextAlignment alignment) { alignment_ = alignment; }
+    void setAlignment(CanvasAlignment alignment) { alignment_ = alignment; }
     void setDepth(float depth) { depth_ = depth; }
 
     /// With the baseline at y, in the draw context's world coordinates.
@@ -64,6 +64,6 @@ private:
     Retained<BaseString> path_, key_;  ///< null where there is no such file
     Retained<BaseColor> fillColor_, strokeColor_;
     bool wasMadeWithStroke_ = false;
-    TextAlignment alignment_ = TextAlignment::Left;
+    CanvasAlignment alignment_ = CanvasAlignment::Left;
     float depth_ = 0;
 };

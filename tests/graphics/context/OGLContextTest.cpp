@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "canvas/CKVGLTex.h"
+#include "canvas/gl/CKVGLTex.h"
 #include "core/notifications/NotificationCenter.h"
 #include "graphics/context/RenderingContext.h"
 #include "graphics/context/Window.h"

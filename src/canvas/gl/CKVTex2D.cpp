@@ -1,4 +1,4 @@
-#include "canvas/CKVTex2D.h"
+#include "canvas/gl/CKVTex2D.h"
 
 #include <GL/glew.h>
 

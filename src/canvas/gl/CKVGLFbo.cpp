@@ -1,10 +1,10 @@
-#include "canvas/CKVGLFbo.h"
+#include "canvas/gl/CKVGLFbo.h"
 
 #include <GL/glew.h>
 
 #include <utility>
 
-#include "canvas/CKVGLTex.h"
+#include "canvas/gl/CKVGLTex.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "canvas/CanvasGeometry.h"
+#include "canvas/shapes/CanvasGeometry.h"
 
 double angleDifference(double a, double b) {
     const double difference = a - b;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "canvas/CKVGLTex.h"
+#include "canvas/gl/CKVGLTex.h"
 
 /// An image that the canvas draws at an anchor, scaled.
 class CKVTex2D : public CKVGLTex {

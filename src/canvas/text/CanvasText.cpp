@@ -1,4 +1,4 @@
-#include "canvas/CanvasText.h"
+#include "canvas/text/CanvasText.h"
 
 #include <cstring>
 #include <string>

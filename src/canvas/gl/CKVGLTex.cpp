@@ -1,4 +1,4 @@
-#include "canvas/CKVGLTex.h"
+#include "canvas/gl/CKVGLTex.h"
 
 #include <GL/glew.h>
 
