@@ -21,3 +21,11 @@ template <class T>
 bool isFinite(const CartesianGeoPointT<T>& v) {
     return std::isfinite(v.x + v.y + v.z);
 }
+
+/// The direction of a plane's x axis where it touches the globe at a point: east, or +y near the poles, which have
+/// none.
+template <class T>
+CartesianGeoPointT<T> tangentXAxis(const CartesianGeoPointT<T>& point) {
+    const CartesianGeoPointT<T> east{-point.y, point.x, 0};
+    return east.dot(east) > 0.01 ? east.normalized() : CartesianGeoPointT<T>{0, 1, 0};
+}
