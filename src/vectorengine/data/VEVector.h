@@ -22,10 +22,13 @@ bool isFinite(const CartesianGeoPointT<T>& v) {
     return std::isfinite(v.x + v.y + v.z);
 }
 
-/// The direction of a plane's x axis where it touches the globe at a point: east, or +y near the poles, which have
-/// none.
-template <class T>
-CartesianGeoPointT<T> tangentXAxis(const CartesianGeoPointT<T>& point) {
-    const CartesianGeoPointT<T> east{-point.y, point.x, 0};
-    return east.dot(east) > 0.01 ? east.normalized() : CartesianGeoPointT<T>{0, 1, 0};
-}
+/// Touches the globe at a point, with x to the east and y to the north. Near the poles, x is the world's y.
+struct VETangentPlane {
+    VEVector3 origin, xAxis, yAxis;
+
+    static VETangentPlane at(const VEVector3& point) {
+        const VEVector3 east{-point.y, point.x, 0};
+        const VEVector3 xAxis = east.dot(east) > 0.01f ? east.normalized() : VEVector3{0, 1, 0};
+        return {point, xAxis, point.cross(xAxis)};
+    }
+};

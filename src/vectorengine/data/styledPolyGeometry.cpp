@@ -22,8 +22,8 @@ std::vector<VEVector3> cornersOf(std::span<const VEVector3> ring) {
 
 /// As seen from above the first corner, with east to the right.
 std::vector<PlanePoint> flattened(std::span<const VEVector3> corners) {
-    const VEVector3d origin = toDouble(corners.front());
-    const VEVector3d xAxis = tangentXAxis(origin), yAxis = origin.cross(xAxis);
+    const VETangentPlane plane = VETangentPlane::at(corners.front());
+    const VEVector3d origin = toDouble(plane.origin), xAxis = toDouble(plane.xAxis), yAxis = toDouble(plane.yAxis);
     std::vector<PlanePoint> points;
     points.reserve(corners.size());
     for (const VEVector3& corner : corners) {

@@ -22,4 +22,6 @@ struct VEFrameCounters {
     int32_t styledPolygonParts = 0;
     int32_t solidTriangles3D = 0, texturedTriangles3D = 0, sprites = 0, glyphs3D = 0;
     int32_t solidTriangles2D = 0, texturedTriangles2D = 0, glyphs2D = 0;
+
+    int32_t& triangles3D(bool areTextured) { return areTextured ? texturedTriangles3D : solidTriangles3D; }
 };

@@ -36,9 +36,13 @@ public:
     void drawLines2D(Objects objects, float groupAlpha);
 
 private:
-    /// Calls `draw(object, alpha)` for each object that may be seen, and `begin()` before the first.
-    template <class Begin, class Draw>
-    void forVisible(Objects objects, float groupAlpha, Begin begin, Draw draw);
+    /// Calls `draw(object, alpha)` for each object that may be seen, with the program in use.
+    template <class Program, class Draw>
+    void forVisible(Objects objects, float groupAlpha, Program& program, Draw draw);
+    template <class Program, class SetUniforms>
+    void drawTexturedSurfaces(Objects objects, float groupAlpha, Program& program, SetUniforms setUniforms);
+    template <class Program, class SetUniforms>
+    void drawBands(Objects objects, float groupAlpha, Stencil use, Program& program, SetUniforms setUniforms);
     bool mayBeSeen(const VERenderObject& object) const;
     void use(VEShaders::World& program) const;
     void use(VEShaders::Solid2D& program) const;

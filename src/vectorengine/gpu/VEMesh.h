@@ -42,6 +42,7 @@ public:
 
     /// False when the upload failed or the context has ended.
     bool isDrawable() const { return !hasUploadError_ && vertexArray_; }
+    bool isFlat() const { return kind < Kind::Pos3Strip; }
     void bind() const;
     /// Draws all of it, as strips, as a fan or by indices, and tells how many triangles that were.
     int32_t drawTriangles() const;

@@ -55,11 +55,6 @@ public:
         InnerOutlineTextureAlong = 2,
     };
 
-    /// Touches the globe where flat patterns begin.
-    struct ProjectionPlane {
-        VEVector3 origin, xAxis, yAxis;
-    };
-
     int32_t drawOrder = 0;
     VEMatrix4 transform;            ///< not for expanded lines, styled lines and styled polygons
     ColorRGBA color = opaqueWhite;  ///< like the others not premultiplied; of a polygon, its filling
@@ -67,10 +62,10 @@ public:
     Retained<VETexture> texture, outlineTexture, innerOutlineTexture, iconTexture;
     float width = 1, offset = 0;  ///< of a line, or of a polygon's outline
     float innerOutlineWidth = 1;
-    float innerOutlineOffset = 0;  ///< unless 0, the inner outline is cut off at the polygon's edge
-    float iconSize = 0;            ///< across the outline
-    ProjectionPlane projectionPlane;
-    VEVector2 cellSize;  ///< of terrain: the metres that its whole texture covers
+    float innerOutlineOffset = 0;    ///< unless 0, the inner outline is cut off at the polygon's edge
+    float iconSize = 0;              ///< across the outline
+    VETangentPlane projectionPlane;  ///< what flat patterns lie on
+    VEVector2 cellSize;              ///< of terrain: the metres that its whole texture covers
     int32_t mode = 0;
     float checkerSize = 0;
     bool drawsPixelsOnce = false;  ///< lines: the stencil keeps it from darkening itself and others that say so

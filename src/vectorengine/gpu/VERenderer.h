@@ -45,7 +45,7 @@ private:
     void learnFramebuffer();
 
     int32_t framebuffer_ = unknown;
-    GLContextBound context_;
+    const uint32_t context_ = GLContextBound::currentContext();
     const std::unique_ptr<VEShaders> shaders_;
 };
 

@@ -33,6 +33,10 @@ public:
         VEUniform<float> vsuInvExpMulDelta{this, "vsuInvExpMulDelta"};
         VEUniform<float> vsuInvExpMulDeltaTexAspect{this, "vsuInvExpMulDeltaTexAspect"};
         VEUniform<bool> fsuTextured{this, "fsuTextured"};
+
+        void setProjectionPlane(const VETangentPlane& plane);
+        /// The pattern is as high as the band is wide.
+        void setPatternSize(float height, float aspectRatio);
     };
 
     /// Pushes even vertices out by one length and odd ones by another.

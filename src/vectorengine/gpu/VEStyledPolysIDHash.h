@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "core/objects/SharedInstanceHolder.h"
+#include "core/objects/BaseAutoreleaseInstance.h"
 #include "vectorengine/data/VEStructList.h"
 
 /// A set of feature ids of styled polygons. Refilling it allocates nothing. Belongs to the thread that draws.

@@ -1,0 +1,253 @@
+#include "vectorengine/gpu/VEListDrawer.h"
+
+#include <GL/glew.h>
+
+#include "core/values/performanceClock.h"
+#include "vectorengine/gpu/VEPolygonDrawer.h"
+#include "vectorengine/gpu/VETexture.h"
+
+namespace {
+
+/// Binds a texture unless it was the last one.
+class TextureBinder {
+public:
+    void bind(const VETexture* texture) {
+        if (texture && texture != last_) glBindTexture(GL_TEXTURE_2D, texture->glName());
+        if (texture) last_ = texture;
+    }
+
+private:
+    const VETexture* last_ = nullptr;
+};
+
+/// Lets the lines of one list that ask for it draw no pixel twice, so that translucent ones don't darken each other.
+class OncePerPixelStencil {
+public:
+    ~OncePerPixelStencil() { setOn(false); }
+
+    void setOn(bool on) {
+        if (on == isOn_) return;
+        isOn_ = on;
+        if (!on) return glDisable(GL_STENCIL_TEST);
+        glEnable(GL_STENCIL_TEST);
+        if (std::exchange(isPrepared_, true)) return;
+        glClear(GL_STENCIL_BUFFER_BIT);
+        glStencilFunc(GL_NOTEQUAL, 1, 0xFF);
+        glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    }
+
+private:
+    bool isPrepared_ = false, isOn_ = false;
+};
+
+const VERenderObject* drawableCompanion(const VERenderObject& object) {
+    const VERenderObject* companion = object.companion;
+    return companion && companion->mesh->isDrawable() ? companion : nullptr;
+}
+
+template <class Draw>
+void drawWithCompanion(const VERenderObject& line, Draw draw) {
+    const VERenderObject* companion = drawableCompanion(line);
+    const bool companionIsBelow = companion && companion->drawOrder < line.drawOrder;
+    if (companionIsBelow) draw(*companion);
+    draw(line);
+    if (companion && !companionIsBelow) draw(*companion);
+}
+
+void setBand(VEShaders::Band& program, const VERenderObject& line, float pixelSize) {
+    const bool isPlanar = line.mode == VERenderObject::PlanarTexture;
+    program.vsuExpMul0.set((line.offset - line.width / 2) * pixelSize);
+    program.vsuExpMul1.set((line.offset + line.width / 2) * pixelSize);
+    program.vsu2DUVMode.set(isPlanar);
+    program.fsuTextured.set(bool(line.texture));
+    if (!line.texture) return;
+    program.setPatternSize(std::abs(line.width) * pixelSize, line.texture->aspectRatio());
+    if (isPlanar) program.setProjectionPlane(line.projectionPlane);
+}
+
+/// How many pixels the object may draw beside its vertices.
+float pixelsBeside(const VERenderObject& object) {
+    return std::max({std::abs(object.offset) + object.width / 2,
+                     std::abs(object.innerOutlineOffset) + object.innerOutlineWidth / 2, object.iconSize / 2});
+}
+
+void drawThinLines(const VERenderObject& object) {
+    if (!(object.width > 0)) return;
+    glLineWidth(object.width);
+    object.mesh->drawLines();
+}
+
+}  // namespace
+
+VEListDrawer::VEListDrawer(const VEFrameView& view, VEFrameCounters& counters)
+    : view_(view),
+      counters_(counters),
+      shaders_(VEShaders::shared()),
+      volume_(view.cameraProjection, view.eye),
+      origin_(toFloat(view.eye)),
+      projectionFromOrigin_(
+          (view.cameraProjection * VEMatrix4d::translation(origin_.x, origin_.y, origin_.z)).as<float>()) {}
+
+bool VEListDrawer::mayBeSeen(const VERenderObject& object) const {
+    return object.mesh->isFlat() ||
+           volume_.mayShow(object.mesh->bounds, object.transform, pixelsBeside(object) * view_.pixelSize) ||
+           (object.companion && mayBeSeen(*object.companion));
+}
+
+void VEListDrawer::use(VEShaders::World& program) const {
+    program.use();
+    program.vsuCPMatrix.set(projectionFromOrigin_);
+    program.vsuOrigin.set(origin_);
+}
+
+void VEListDrawer::use(VEShaders::Solid2D& program) const {
+    program.use();
+    program.vsuPrMatrix.set(view_.projection2D);
+}
+
+template <class Program, class Draw>
+void VEListDrawer::forVisible(Objects objects, float groupAlpha, Program& program, Draw draw) {
+    bool hasBegun = false;
+    for (const VERenderObject* object : objects) {
+        if (!(object->alpha() > 0) || !object->mesh->isDrawable() || !mayBeSeen(*object)) continue;
+        if (!std::exchange(hasBegun, true)) use(program);
+        draw(*object, object->alpha() * groupAlpha);
+    }
+    if (hasBegun) glBindVertexArray(0);
+}
+
+// Surfaces
+
+void VEListDrawer::drawSolid(Objects objects, float groupAlpha) {
+    auto& program = shaders_.solid;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        program.vsuTrMatrix.set(object.transform);
+        program.fsuObjColor.set(premultiplied(object.color, alpha));
+        counters_.solidTriangles3D += object.mesh->drawTriangles();
+    });
+}
+
+template <class Program, class SetUniforms>
+void VEListDrawer::drawTexturedSurfaces(Objects objects, float groupAlpha, Program& program, SetUniforms setUniforms) {
+    TextureBinder textures;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        if (!object.texture) return;
+        textures.bind(object.texture);
+        program.vsuTrMatrix.set(object.transform);
+        setUniforms(object, alpha);
+        counters_.texturedTriangles3D += object.mesh->drawTriangles();
+    });
+}
+
+void VEListDrawer::drawTextured(Objects objects, float groupAlpha) {
+    auto& program = shaders_.textured;
+    drawTexturedSurfaces(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        program.fsuMulColor.set(premultiplied(object.color, alpha));
+    });
+}
+
+void VEListDrawer::drawHeightColored(Objects objects, float groupAlpha, const VEVector3& lightDirection) {
+    auto& program = shaders_.heightColored;
+    drawTexturedSurfaces(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        program.fsuLightDir.set(lightDirection);
+        program.fsuTexelDis.set({object.cellSize.x / static_cast<float>(object.texture->width),
+                                 object.cellSize.y / static_cast<float>(object.texture->height)});
+        program.fsuLightHeightMap.set(object.mode != 0);
+        program.fsuMulColor.set(premultiplied(object.color, alpha));
+    });
+}
+
+void VEListDrawer::drawTerrainAwareness(Objects objects, float groupAlpha) {
+    auto& program = shaders_.terrainAwareness;
+    drawTexturedSurfaces(objects, groupAlpha, program,
+                         [&](const VERenderObject&, float) { program.fsuAltitude.set(view_.terrainAltitude); });
+}
+
+void VEListDrawer::drawStyledPolygons(Objects objects, float groupAlpha) {
+    VEPolygonDrawer drawer(shaders_.styledPolygon, view_, volume_, counters_);
+    forVisible(objects, groupAlpha, shaders_.styledPolygon, [&](const VERenderObject& object, float alpha) {
+        drawer.draw(object, alpha, pixelsBeside(object) * view_.pixelSize);
+    });
+}
+
+// Lines
+
+void VEListDrawer::drawExpandedLines(Objects objects, float groupAlpha) {
+    auto& program = shaders_.expandedLine;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        for (const VERenderObject* line : {drawableCompanion(object), &object}) {
+            if (!line) continue;
+            program.vsuExpMul.set(line->width / 2 * view_.pixelSize);
+            program.fsuColor.set(premultiplied(line->color, alpha));
+            program.fsuCheckboard.set(line->mode != 0);
+            program.fsuCheckPtSize.set(line->checkerSize);
+            counters_.solidTriangles3D += line->mesh->drawTriangles();
+        }
+    });
+}
+
+template <class Program, class SetUniforms>
+void VEListDrawer::drawBands(Objects objects, float groupAlpha, Stencil use, Program& program,
+                             SetUniforms setUniforms) {
+    TextureBinder textures;
+    OncePerPixelStencil stencil;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        if (use == Stencil::OncePerPixel) stencil.setOn(object.drawsPixelsOnce);
+        drawWithCompanion(object, [&](const VERenderObject& line) {
+            textures.bind(line.texture);
+            setBand(program, line, view_.pixelSize);
+            setUniforms(line, alpha);
+            counters_.triangles3D(bool(line.texture)) += line.mesh->drawTriangles();
+        });
+    });
+}
+
+void VEListDrawer::drawStyledLines(Objects objects, float groupAlpha) {
+    auto& program = shaders_.styledLine;
+    drawBands(objects, groupAlpha, Stencil::OncePerPixel, program, [&](const VERenderObject& line, float alpha) {
+        program.fsuMulColor.set(premultiplied(line.color, alpha));
+    });
+}
+
+void VEListDrawer::drawAnimatedLines(Objects objects, float groupAlpha, Stencil stencil) {
+    if (objects.empty()) return;
+    auto& program = shaders_.animatedLine;
+    const double cycles = frameTime() * view_.animationSpeed;
+    const auto patternOffset = static_cast<float>(1 - (cycles - std::floor(cycles)));
+    if (stencil == Stencil::AsLeft) glEnable(GL_STENCIL_TEST);
+    drawBands(objects, groupAlpha, stencil, program, [&](const VERenderObject& line, float alpha) {
+        program.vsuTrMatrix.set(line.transform);
+        program.vsuUOffset.set(line.mode & VERenderObject::Animated ? patternOffset : 0);
+        program.fsuAlpha.set(alpha);
+    });
+    if (stencil == Stencil::AsLeft) glDisable(GL_STENCIL_TEST);
+}
+
+void VEListDrawer::drawLines(Objects objects, float groupAlpha) {
+    auto& program = shaders_.solid;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        program.vsuTrMatrix.set(object.transform);
+        program.fsuObjColor.set(premultiplied(object.color, alpha));
+        drawThinLines(object);
+    });
+}
+
+// On the screen
+
+void VEListDrawer::drawSolid2D(Objects objects, float groupAlpha) {
+    auto& program = shaders_.solid2D;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        program.vsuTrMatrix.set(object.transform);
+        program.fsuObjColor.set(premultiplied(object.color, alpha));
+        counters_.solidTriangles2D += object.mesh->drawTriangles();
+    });
+}
+
+void VEListDrawer::drawLines2D(Objects objects, float groupAlpha) {
+    auto& program = shaders_.solid2D;
+    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        program.vsuTrMatrix.set(object.transform);
+        program.fsuObjColor.set(premultiplied(object.color, alpha));
+        drawThinLines(object);
+    });
+}

@@ -1,0 +1,16 @@
+#version 330 core
+precision mediump float;
+
+uniform sampler2D fsuTexture;
+uniform bool fsuTextured;
+uniform vec4 fsuMulColor;
+
+in vec2 fsiTexCoords;
+
+out vec4 fsoColor;
+
+void main() {
+    fsoColor = fsuMulColor;
+    if (fsuTextured) fsoColor *= texture(fsuTexture, fsiTexCoords);
+    if (fsoColor.a == 0.0) discard;  // the gaps of a pattern leave the stencil alone
+}
