@@ -7,6 +7,7 @@
 #include "vectordata/loader/TileRangeCheck.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 class TileReaders;
 
@@ -32,10 +33,14 @@ public:
     /// From the next pass on.
     void setUseTextures(bool useTextures);
 
-    /// For each table of a database its keys and values.
-    static BaseDictionary* readMetadata(SQLWrapper* database);
+    /// For each table of a database its keys and values; null when they can't be read.
+    static BaseDictionary* readMetadata(SQLWrapper* database) {
+        return make<VectorDatabaseMetadata>(database)->valuesOfAllTables();
+    }
     /// The same from rows of a metadata table: dictionaries of "rowid", "table_name", "key" and "value".
-    static BaseDictionary* metadataByTable(BaseArray* tableNames, BaseArray* rows);
+    static BaseDictionary* metadataByTable(BaseArray* tableNames, BaseArray* rows) {
+        return VectorDatabaseMetadata::valuesByTable(tableNames, rows);
+    }
     static TileRangeCheck makeTileRangeCheck(BaseDictionary* tableMetadata) { return TileRangeCheck(tableMetadata); }
 
 protected:

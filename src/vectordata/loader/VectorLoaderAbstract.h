@@ -6,6 +6,7 @@
 #include "core/geometry/CubicGeoPointT.h"
 #include "core/values/SmartEnum.h"
 #include "vectordataengine/styles/VectorEngineLuaStyle.h"
+#include "vectorengine/data/VEDataKind.h"
 
 class TileAbstract;
 class TileCubic;
@@ -20,34 +21,8 @@ public:
     using Style = VEStyleFactory::Style;
 
     /// What is loaded. The elements carry it, so that a tap finds the loader that knows more about them.
-    enum Type : int8_t {
-        kAny = -1,
-        kNone = 0,
-        kUser,
-        kVMap0Borders,
-        kOSM,
-        kHPK,
-        kGeoObjects,
-        kMoraGrid,
-        kBuiltinAirspaces,
-        kBuiltinWaypoint,
-        kUserWaypoint,
-        kUserAirspace,
-        kCloudWaypoint,
-        kCloudAirspace,
-        kCurrentWeather,
-        kSatelliteImages,
-        kTerrain,
-        kTestLayer,
-        kTileCacheInfo,
-        kWeatherStation,
-        kNotam,
-        kAdvisory,
-        kRouteWaypoint,
-        kRouteHandle,
-        kIntruder,
-        kPlacemark,
-    };
+    using Type = VEDataKind;
+    using enum VEDataKind;
     static constexpr SmartEnumBase typeNames{
         "kAny = -1, kNone = 0, kUser, kVMap0Borders, kOSM, kHPK, kGeoObjects, kMoraGrid, kBuiltinAirspaces, "
         "kBuiltinWaypoint, kUserWaypoint, kUserAirspace, kCloudWaypoint, kCloudAirspace, kCurrentWeather, "

@@ -1,8 +1,14 @@
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 
 #include "core/values/BaseBuffer.h"
+#include "vectordataengine/database/tileSearch.h"
 
 void VDDatabaseSourceAbstract::addListener(BaseObject* listener) { listeners->addObject(weakReference(listener)); }
+
+bool VDDatabaseSourceAbstract::registerSQLFct_SearchTileInRTree(BaseString* functionName) {
+    SQLWrapper* database = getDatabase();
+    return database && registerTileSearch(database, functionName);
+}
 
 BaseBuffer* VDDatabaseSourceAbstract::emptyTileDataOf(BaseDictionary* tableMetadata) {
     BaseObject* value = orEmpty(tableMetadata)->objectForKey("empty_tile_data"_S);

@@ -49,7 +49,7 @@ public:
     };
 
     /// Lets queries of the source's database search its area tables by tile, with a function of that name.
-    bool registerSQLFct_SearchTileInRTree(const char* functionName);
+    bool registerSQLFct_SearchTileInRTree(BaseString* functionName);
 
 protected:
     /// The blob that stands for a table's empty tiles, from its metadata; one without bytes when the table names none.

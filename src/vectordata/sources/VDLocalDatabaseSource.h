@@ -24,7 +24,6 @@ public:
 
 private:
     void prepareReading();
-    BaseBuffer* readJoinedRows(int64_t id);
 
     const Retained<BaseString> path_;
     Retained<BaseString> tableName_;

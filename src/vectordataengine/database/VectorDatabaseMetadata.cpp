@@ -1,5 +1,6 @@
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "core/formats/JSONParser.h"
@@ -20,14 +21,12 @@ bool appliesTo(BaseString* tables, BaseString* tableName) {
     }
 }
 
-BaseString* tablesOf(BaseObject* row) {
-    return static_cast<BaseDictionary*>(row)->objectForKey<BaseString>("table_name"_S);
-}
+BaseString* tablesOf(BaseDictionary* row) { return row->objectForKey<BaseString>("table_name"_S); }
 
 BaseObject* valueOf(BaseDictionary* row) { return JSONParser::parseJSON(row->stringForKey("value"_S), true); }
 
 /// Rows of a higher rank beat the others.
-int rankOf(BaseObject* row) {
+int rankOf(BaseDictionary* row) {
     BaseString* tables = tablesOf(row);
     return !tables ? 0 : tables->isIdentifier() ? 2 : 1;
 }
@@ -35,15 +34,23 @@ int rankOf(BaseObject* row) {
 }  // namespace
 
 BaseDictionary* VectorDatabaseMetadata::valuesOfAllTables() const {
-    auto* tables = make<BaseDictionary>();
     BaseAutoreleaseInstance pool;
     auto* rows = make<BaseArray>();
-    if (!database || !database->executeQuery("SELECT rowid,* FROM metadata ORDER BY rowid"_S, rows)) return tables;
-    rows->sortUsingComparator([](BaseObject* a, BaseObject* b) { return rankOf(a) < rankOf(b); });
+    if (!database || !database->executeQuery("SELECT rowid,* FROM metadata"_S, rows)) return nullptr;
+    return pool.keep(valuesByTable(database->getTableNames(), rows));
+}
 
-    for (auto* name : ItemsOf<BaseString>(database->getTableNames()))
+BaseDictionary* VectorDatabaseMetadata::valuesByTable(BaseArray* tableNames, BaseArray* rows) {
+    auto* tables = make<BaseDictionary>();
+    BaseAutoreleaseInstance pool;
+    for (auto* name : ItemsOf<BaseString>(tableNames))
         if (name->view() != "metadata") tables->setObjectForKey(make<BaseDictionary>(), name);
-    for (auto* row : ItemsOf<BaseDictionary>(rows)) {
+
+    std::vector<BaseDictionary*> ranked;
+    for (auto* row : ItemsOf<BaseDictionary>(rows)) ranked.push_back(row);
+    std::ranges::stable_sort(ranked, {},
+                             [](auto* row) { return std::pair(rankOf(row), row->longLongForKey("rowid"_S)); });
+    for (auto* row : ranked) {
         BaseObject* value = valueOf(row);
         for (auto [name, values] : *tables)
             if (appliesTo(tablesOf(row), static_cast<BaseString*>(name)))

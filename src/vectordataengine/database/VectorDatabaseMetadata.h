@@ -11,8 +11,10 @@ public:
     explicit VectorDatabaseMetadata(SQLWrapper* database) : database(database) {}
 
     /// For each table but "metadata" a dictionary of its keys and values. A row that names the table beats a pattern,
-    /// which beats a row for all; among equals the later one wins. Empty when the database can't be read.
+    /// which beats a row for all; among equals the later one wins. Null when the metadata can't be read.
     BaseDictionary* valuesOfAllTables() const;
+    /// The same from rows that came another way: dictionaries of "table_name", "key", "value" and perhaps "rowid".
+    static BaseDictionary* valuesByTable(BaseArray* tableNames, BaseArray* rows);
 
     /// The value of the last row that applies, however it names the table; null for none and for a damaged one.
     BaseObject* valueForKey(BaseString* key, BaseString* tableName) const;

@@ -13,6 +13,16 @@ using namespace protobuf::vocabulary;
 /// sum halved towards 0, or the Paeth predictor. Missing neighbours count as 0.
 PROTOBUF_ENUM(Elevation, Filter, None, Sub, Up, Average, Paeth);
 
+/// How many samples the tiles of a source have.
+struct GridSize {
+    uint32_t width = 0, height = 0;
+
+    bool isValid() const { return width >= 1 && width <= 4096 && height >= 1 && height <= 4096; }
+    std::size_t count() const { return std::size_t{width} * height; }
+};
+
+constexpr int16_t noData = -9999;  ///< and all below it
+
 struct Tile final : Message<Tile, "Elevation.Tile"> {
     PROTOBUF_FIELDS(
         (min_elevation,    sint32,           1)  // metres; these two stand for a tile without samples
@@ -22,6 +32,10 @@ struct Tile final : Message<Tile, "Elevation.Tile"> {
         (filter,           Filter,           6)
         (matrice,          Repeated<sint16>, 5)  // metres, row after row, filtered; below -9998 means no data
     );
+
+    /// Turns the stored samples into heights, in place. Too many or too few become a grid of zeros; those of an
+    /// unknown filter become `noData`. Does nothing without samples, or for a size that is not valid.
+    void undoRowFilter(GridSize size);
 };
 
 struct TileOcean final : Message<TileOcean, "Elevation.TileOcean"> {
