@@ -8,6 +8,11 @@
 using VEVector2 = BaseVectorT<float>;
 using VERect = BaseRectT<float>;
 
+/// To touch along an edge is not to overlap.
+constexpr bool overlap(const VERect& a, const VERect& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+}
+
 /// In the world, where the globe is the unit sphere. NaN unless it is given values.
 using VEVector3 = CartesianGeoPointT<float>;
 using VEVector3d = CartesianGeoPointT<double>;

@@ -34,9 +34,7 @@ public:
     }
 
     /// Whether any part of a rectangle in pixels lies in the viewport.
-    bool shows(const VERect& rect) const {
-        return rect.x < width_ && rect.x + rect.width > 0 && rect.y < height_ && rect.y + rect.height > 0;
-    }
+    bool shows(const VERect& rect) const { return overlap(rect, {0, 0, width_, height_}); }
 
     float clipX(float pixels) const { return pixels * (2 / width_) - 1; }
     float clipY(float pixels) const { return pixels * (2 / height_) - 1; }

@@ -17,10 +17,6 @@ int32_t cellAt(float pixels, int32_t cellCount) {
     return cell > 0 ? static_cast<int32_t>(std::min(cell, static_cast<float>(cellCount - 1))) : 0;
 }
 
-bool overlap(const VERect& a, const VERect& b) {
-    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
-}
-
 }  // namespace
 
 VEDeclutterElement::VEDeclutterElement(float width, float height, int32_t importance, BaseString* label)

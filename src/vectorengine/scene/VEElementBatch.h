@@ -31,6 +31,13 @@ protected:
     virtual void elementAdded(VEElement&) {}
     virtual void elementRemoved(VEElement&) {}
 
+    /// Returns their number. None cost no call of OpenGL.
+    template <class Vertex>
+    int32_t upload(const std::vector<Vertex>& vertices) {
+        if (!vertices.empty()) setVertices(std::as_bytes(std::span(vertices)));
+        return static_cast<int32_t>(vertices.size());
+    }
+
 private:
     template <class Test>
     void removeElements(Test goes);

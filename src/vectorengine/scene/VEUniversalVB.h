@@ -18,7 +18,6 @@ public:
     enum class Operation {
         Draw,
         SetTransform,
-        ReapplyTransform,
         SetScissor,
         EndScissor,
         EnterStencilClip,  ///< raises the stencil where it is at the level, then the level
@@ -53,6 +52,7 @@ public:
     /// Lines without a width are left out.
     void addLine(const VEVector2& from, const VEVector2& to, const ColorRGBA& color, float width);
     void addLineStrip(std::span<const VEVector2> points, const ColorRGBA& color, float width);
+    /// Plain without a texture.
     void addTexturedStrip(std::span<const VETexturedVertex2D> vertices, VETexture* texture, const ColorRGBA& color);
     void addImage(const VERect& rect, VETexture* texture, bool flips, const ColorRGBA& color, float vExtent);
     /// One line; with an outline when the font has one and its colour is given.
