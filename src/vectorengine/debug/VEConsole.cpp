@@ -80,6 +80,9 @@ Shared& shared() {
     return instance;
 }
 
+/// The renderer of that context makes way for a new one, and takes the console with it.
+void dropConsoleOfEarlierContext() { VERendererDisplay::sharedRenderer(); }
+
 std::vector<Line> linesInOrder() {
     const std::lock_guard lock(shared().mutex);
     std::vector<Line> lines;
@@ -90,6 +93,7 @@ std::vector<Line> linesInOrder() {
 }  // namespace
 
 void VEConsole::createShared(VEFont* font, bool visible) {
+    dropConsoleOfEarlierContext();
     const std::lock_guard lock(shared().mutex);
     if (!font || shared().panel) return;
     shared().panel = std::make_unique<Panel>(font, visible);
@@ -130,8 +134,7 @@ void VEConsole::setVisible(bool visible) {
 bool VEConsole::isShowing() { return shared().isShowing; }
 
 void VEConsole::render(const VERect& frame) {
-    // A renderer that makes way for that of a new context takes the console with it: let that happen first.
-    VERendererDisplay::sharedRenderer();
+    dropConsoleOfEarlierContext();
     Panel* panel = shared().panel.get();
     if (!panel) return;
     BaseAutoreleaseInstance pool;

@@ -12,8 +12,7 @@ VEGlyphAtlas::VEGlyphAtlas() : texels_(firstSide * firstSide) {
 VEGlyphAtlas::~VEGlyphAtlas() = default;
 
 std::optional<VEGlyphAtlas::Place> VEGlyphAtlas::add(const Bitmap& bitmap) {
-    // An empty texel to the right and below keeps the filter away from the neighbours.
-    const uint32_t neededWidth = bitmap.width + 1, neededHeight = bitmap.height + 1;
+    const uint32_t neededWidth = bitmap.width + gap, neededHeight = bitmap.height + gap;
     if (neededWidth > largestSide || neededHeight > largestSide) return std::nullopt;
     if (pen_.y + neededHeight > largestSide) {
         pen_ = {pen_.x + columnWidth_, 0};
@@ -48,7 +47,7 @@ VETexture* VEGlyphAtlas::texture() {
         BaseAutoreleaseInstance pool;
         texture_ =
             VETexture::textureWithR8(static_cast<int32_t>(width_), static_cast<int32_t>(height_), texels_.data());
-        if (texture_) texture_->readAllChannelsFromRed();
+        if (texture_) texture_->readAsCoverage();
     } else if (firstNewRow_ < endOfNewRows_) {
         texture_->updateRegion(0, static_cast<int32_t>(firstNewRow_), texture_->width,
                                static_cast<int32_t>(endOfNewRows_ - firstNewRow_), &texels_[firstNewRow_ * width_]);

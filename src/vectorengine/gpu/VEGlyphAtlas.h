@@ -39,14 +39,16 @@ public:
     VETexture* texture();
 
 private:
-    static constexpr uint32_t firstSide = solidSquareSide + 1;
+    static constexpr uint32_t firstSide = 16;
+    /// Empty texels between pictures: one for the filter, one for the pixels that a quad's edge covers in part.
+    static constexpr uint32_t gap = 2;
 
     void growTo(uint32_t width, uint32_t height);
 
     uint32_t width_ = firstSide, height_ = firstSide;
     std::vector<uint8_t> texels_;
-    Place pen_{0, firstSide};
-    uint32_t columnWidth_ = firstSide;
+    Place pen_{0, solidSquareSide + gap};
+    uint32_t columnWidth_ = solidSquareSide + gap;
 
     Retained<VETexture> texture_;
     uint32_t firstNewRow_ = largestSide, endOfNewRows_ = 0;  ///< what the texture lacks

@@ -3,6 +3,7 @@
 #include <GL/glew.h>
 
 #include "core/images/BaseImage.h"
+#include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/gpu/VEShaders.h"
 #include "vectorengine/gpu/VETexture.h"
 
@@ -43,7 +44,7 @@ VERendererDisplay::VERendererDisplay() : shaders_(std::make_unique<VEShaders>())
     if (context_) VETexture::probeETC2Support();
 }
 
-VERendererDisplay::~VERendererDisplay() = default;
+VERendererDisplay::~VERendererDisplay() { VEConsole::destroyShared(); }
 
 void VERendererDisplay::learnFramebuffer() {
     if (framebuffer_ == unknown) glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &framebuffer_);

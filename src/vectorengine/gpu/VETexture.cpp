@@ -154,11 +154,13 @@ void VETexture::setWrap(bool repeatsS, bool repeatsT) {
     setWrapOfBoundTexture(repeatsS, repeatsT);
 }
 
-void VETexture::readAllChannelsFromRed() {
+void VETexture::readAsCoverage() {
     if (!isAlive()) return;
     const BoundTexture bound(*this);
     const GLint sources[] = {GL_RED, GL_RED, GL_RED, GL_RED};
     glTexParameteriv(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_RGBA, sources);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_BORDER);
 }
 
 bool VETexture::updateRegion(int32_t x, int32_t y, int32_t regionWidth, int32_t regionHeight, const void* texels) {

@@ -52,8 +52,8 @@ public:
     float aspectRatio() const { return aspectRatio_; }  ///< width by height
 
     void setWrap(bool repeatsS, bool repeatsT);
-    /// Lets a texture of one channel read as premultiplied white.
-    void readAllChannelsFromRed();
+    /// Lets a texture of one channel read as premultiplied white, and as nothing beyond its edges.
+    void readAsCoverage();
     /// For textures of 1, 3 or 4 channels. False for others, and when the rectangle doesn't lie inside.
     bool updateRegion(int32_t x, int32_t y, int32_t regionWidth, int32_t regionHeight, const void* texels);
 

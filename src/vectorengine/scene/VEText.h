@@ -2,9 +2,8 @@
 
 #include <optional>
 
-#include "core/text/Utf8.h"
 #include "vectorengine/data/VEColor.h"
-#include "vectorengine/gpu/glyphCorners.h"
+#include "vectorengine/gpu/glyphQuads.h"
 #include "vectorengine/scene/VEElementBatch.h"
 
 /// What the texts of one batch share.
@@ -51,17 +50,8 @@ void VETextBatch::layOutLine(std::string_view line, VEVector2 pen, float scale, 
     VEFont& font = *look.font;
     const float uPerTexel = 1 / static_cast<float>(font.atlas().width());
     const float vPerTexel = 1 / static_cast<float>(font.atlas().height());
-    const auto appendQuad = [&](const VEGlyph& glyph) {
-        for (const VETexturedVertex2D& corner : glyphCorners(glyph, pen, scale))
-            append(
-                VETexturedVertex2D{corner.position, {corner.texCoords.x * uPerTexel, corner.texCoords.y * vPerTexel}});
-    };
-    for (std::size_t position = 0; position < line.size();) {
-        const VEFont::Character& character = font.character(utf8::decode(line, position).codePoint);
-        if (character.fill.width > 0) {
-            if (look.hasOutline()) appendQuad(character.outline);
-            appendQuad(character.fill);
-        }
-        pen.x += character.fill.advance * scale;
-    }
+    forEachGlyphQuad(font, line, pen, scale, look.hasOutline(), [&](const auto& corners, bool) {
+        for (const auto& [position, texels] : corners)
+            append(VETexturedVertex2D{position, {texels.x * uPerTexel, texels.y * vPerTexel}});
+    });
 }

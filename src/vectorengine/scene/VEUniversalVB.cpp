@@ -1,7 +1,6 @@
 #include "vectorengine/scene/VEUniversalVB.h"
 
-#include "core/text/Utf8.h"
-#include "vectorengine/gpu/glyphCorners.h"
+#include "vectorengine/gpu/glyphQuads.h"
 
 namespace {
 
@@ -91,17 +90,10 @@ void VEUniversalVB::addImage(const VERect& rect, VETexture* texture, bool flips,
 void VEUniversalVB::addText(VEVector2 pen, std::string_view text, VEFont& font, float scale, const ColorRGBA& color,
                             const std::optional<ColorRGBA>& outlineColor) {
     font.prepareGlyphs(text);
-    for (std::size_t position = 0; position < text.size();) {
-        const VEFont::Character& character = font.character(utf8::decode(text, position).codePoint);
-        if (outlineColor && font.outlineWidth > 0) addGlyphQuad(character.outline, pen, *outlineColor, scale);
-        addGlyphQuad(character.fill, pen, color, scale);
-        pen.x += character.fill.advance * scale;
-    }
+    forEachGlyphQuad(
+        font, text, pen, scale, outlineColor && font.outlineWidth > 0,
+        [&](const auto& corners, bool isOutline) { addVertices(corners, isOutline ? *outlineColor : color); });
     addCommand({.font = &font});
-}
-
-void VEUniversalVB::addGlyphQuad(const VEGlyph& glyph, const VEVector2& pen, const ColorRGBA& color, float scale) {
-    addVertices(glyphCorners(glyph, pen, scale), color);
 }
 
 void VEUniversalVB::addVertices(std::span<const VEVector2> points, const ColorRGBA& color) {

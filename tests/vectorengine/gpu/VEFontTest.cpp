@@ -120,14 +120,14 @@ TEST(VEGlyphAtlas, FillsColumnAfterColumnUntilItIsFull) {
         return place ? std::vector{place->x, place->y, atlas.width(), atlas.height()} : std::vector<uint32_t>{};
     };
     using Result = std::vector<uint32_t>;
-    EXPECT_EQ(add(10, 20), (Result{0, 16, 16, 64}));
-    EXPECT_EQ(add(20, 1000), (Result{0, 37, 32, 2048}));
-    EXPECT_EQ(add(5, 969), (Result{0, 1038, 32, 2048}));
-    EXPECT_EQ(add(1000, 40), (Result{21, 0, 1024, 2048}));
-    EXPECT_EQ(add(1, 1000), (Result{21, 41, 1024, 2048}));
-    EXPECT_EQ(add(1, 1000), (Result{21, 1042, 1024, 2048}));
-    EXPECT_EQ(add(1000, 1000), (Result{1022, 0, 2048, 2048}));
-    EXPECT_EQ(add(1000, 1000), (Result{1022, 1001, 2048, 2048}));
+    EXPECT_EQ(add(10, 20), (Result{0, 17, 32, 64}));
+    EXPECT_EQ(add(20, 1000), (Result{0, 39, 32, 2048}));
+    EXPECT_EQ(add(5, 966), (Result{0, 1041, 32, 2048}));
+    EXPECT_EQ(add(1000, 40), (Result{22, 0, 1024, 2048}));
+    EXPECT_EQ(add(1, 1000), (Result{22, 42, 1024, 2048}));
+    EXPECT_EQ(add(1, 1000), (Result{22, 1044, 1024, 2048}));
+    EXPECT_EQ(add(1000, 1000), (Result{1024, 0, 2048, 2048}));
+    EXPECT_EQ(add(1000, 1000), (Result{1024, 1002, 2048, 2048}));
     EXPECT_EQ(add(30, 100), Result{});
 }
 

@@ -108,7 +108,7 @@ TEST_F(Drawing2D, TextIsAlignedAndOutlinedOnlyInAFontWithOutline) {
     drawText2D(0, 0, "HH"_S, nullptr, green);
     P picture = frame();
     EXPECT_NEAR(picture.ink(P::Red).x, 128, 2);
-    EXPECT_EQ(picture.ink(P::Red).box.y0, 20);
+    EXPECT_NEAR(picture.ink(P::Red).box.y0, 20, 1);
     EXPECT_NEAR(picture.ink(P::Red).box.y1, 49, 2);
     EXPECT_NEAR(picture.ink(P::Blue).box.x1, 126, 2);
     EXPECT_EQ(picture.ink(P::Green).amount, 0);

@@ -340,7 +340,6 @@ TEST_F(LabelsAndIcons, AnInvisibleGroupPilesNothingUpAndEmptyBatchesLetTheirText
 // Panning
 
 TEST_F(LabelsAndIcons, ASlowPanCloseToTheGroundMovesLinesIconsAndLabelsEvenly) {
-    resize(side, side);
     const double metres = 300;  // as fine as a window of 900 pixels from the least distance
     const double degreesOfPixel =
         2 * std::tan(30 * degreesToRadians) * metres / side / metresPerDegree / std::cos(47 * degreesToRadians);
@@ -352,7 +351,7 @@ TEST_F(LabelsAndIcons, ASlowPanCloseToTheGroundMovesLinesIconsAndLabelsEvenly) {
         for (int x = 2; x < 7; ++x) dot[3 * (9 * y + x)] = 255;
     group->addSprite({.position = placeAt(60, 60), .size = {9, 9}}, VETexture::textureWithRGB(9, 9, dot.data()));
     addLabel("Zurich Airport"_S, {100, 200}, inGreen, 1);
-    const VEVector3 ends[] = {placeAt(180, -20), placeAt(217, 276)};
+    const VEVector3 ends[] = {placeAt(180, -20), placeAt(228, 277)};
     const uint32_t length = 2;
     auto* data = VectorEngineSimpleLineData::create(0, ends, {&length, 1}, 0, VEDataKind::kNone, noIdentifier);
     VERenderObject* line =
