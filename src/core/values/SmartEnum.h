@@ -40,12 +40,12 @@ public:
     int64_t convert(BaseString* name) const;
     BaseNumber* numberForName(BaseString* name) const;  ///< null for an unknown name
 
+    SmartEnumValues* values() const { return valuesForDeclaration(BaseString::stringWithLiteral(declaration_)); }
     /// Read when first asked for, and kept.
     static SmartEnumValues* valuesForDeclaration(BaseString* declaration);
 
 private:
     BaseString* nameOfValue(int64_t value, uint32_t variant) const;
-    SmartEnumValues* values() const { return valuesForDeclaration(BaseString::stringWithLiteral(declaration_)); }
 
     LiteralString declaration_;
 };

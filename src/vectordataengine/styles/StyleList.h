@@ -12,7 +12,8 @@ class StyleMatcher;
 /// Made by the style engine when the section is first asked for, and never changed; for any thread.
 class StyleList final : public BaseTypedArray<VEStyleFactory::Style> {
 public:
-    StyleList(BaseTypedArray<VEStyleFactory::Style>* styles, BaseString* className, FilterCallbacks& callbacks);
+    StyleList(BaseTypedArray<VEStyleFactory::Style>* styles, BaseString* className,
+              std::shared_ptr<FilterCallbacks> callbacks);
     ~StyleList() override;
 
     const StyleMatcher& matcher() const { return *matcher_; }

@@ -9,6 +9,7 @@
 #include "vectordataengine/styles/StyleList.h"
 
 class BaseImage;
+class LayerOrders;
 class StyleSheet;
 
 /// The map's looks: loads the style sheet in the theme that the settings ask for, and finds the styles of a feature.
@@ -58,8 +59,8 @@ public:
     void registerCallback(const char* group, const char* name, FilterCallback callback);
 
     /// The first style from `index` on that takes the encoded feature, or null; `index` is left behind it, so that the
-    /// next call finds the next. The style lives as long as the list, which may be null. Takes no lock and allocates
-    /// nothing.
+    /// next call finds the next. The style lives as long as the list, which may be null. Takes no lock and, unless a
+    /// style tests a text against a pattern, allocates nothing. Without a class name no field is tested.
     Style* findStyleForObject(uint8_t lod, StyleList* styles, BaseBuffer* feature, BaseString* className, int& index);
     /// The same for a feature that is given as its values; one that it lacks is not tested.
     Style* findStyleForAttributes(uint8_t lod, StyleList* styles, BaseDictionary* attributes, int& index);
@@ -81,13 +82,15 @@ private:
     friend Style* findStyleForProtobuf(BaseString* className, BaseDictionary* attributes);
 
     static BaseObject* createSharedInstance();
+    StyleSheet* loadSheet(BaseString* path);
     void updateTheme();
     void checkStyleFile();
     void announceChange(BaseString* theme);
     Style* findStyleForValues(BaseString* className, BaseDictionary* values);
 
     const std::shared_ptr<FilterCallbacks> callbacks_;
-    LockedObjectSlot<BaseString> stylePath_, settingsTheme_;
+    const std::unique_ptr<LayerOrders> layerOrders_;
+    LockedObjectSlot<BaseString> stylePath_;
     LockedObjectSlot<StyleSheet> sheet_;  ///< never null
     std::mutex loading_;
     std::atomic<bool> isCurrent_ = false, watchesFile_ = false;

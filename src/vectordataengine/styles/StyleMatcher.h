@@ -1,0 +1,58 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "vectordataengine/codec/StructDefinition.h"
+#include "vectordataengine/styles/Criterion.h"
+#include "vectordataengine/styles/FilterCallbacks.h"
+#include "vectordataengine/styles/Style.h"
+
+/// Finds the styles of a section that take a feature. Runs for every feature of every tile, on all workers at once.
+///
+/// Never changes, so it needs no lock. One walk over the feature's bytes gathers all the fields that the section asks
+/// about, on the stack; after that a style costs a few comparisons.
+class StyleMatcher {
+public:
+    using Style = VEStyleFactory::Style;
+
+    StyleMatcher(BaseTypedArray<Style>* styles, BaseString* className, std::shared_ptr<FilterCallbacks> callbacks);
+
+    // Both start at `index` and leave it behind what they find.
+
+    /// A field that the message lacks has its default value. A damaged message is logged and has no style.
+    Style* findForMessage(uint8_t lod, BaseBuffer* feature, int& index) const;
+    /// An attribute that is missing is not tested.
+    Style* findForAttributes(uint8_t lod, BaseDictionary* attributes, int& index) const;
+
+private:
+    class FieldValues;
+    static constexpr uint8_t notGathered = 0xFF;
+
+    struct FieldTest {
+        uint8_t place;  ///< in `gathered_`; `notGathered` for a field that the style's mask leaves out
+        Criterion criterion;
+        Retained<BaseString> name;
+    };
+    struct CallbackTest {
+        const FilterCallbacks::Slot* slot;
+        bool expected;
+    };
+    struct Filter {
+        int32_t minLOD, maxLOD;
+        std::vector<FieldTest> fields;
+        std::vector<CallbackTest> callbacks;
+        Retained<Style> style;
+    };
+
+    Filter filterOf(Style* style, BaseString* className);
+    uint8_t placeOfField(BaseString* className, BaseString* name, BaseBuffer* mask);
+    template <class Test>
+    Style* find(uint8_t lod, int& index, Test accepts) const;
+    static bool evaluateFilter(const Filter& filter, FieldValues& values, BaseBuffer* feature);
+
+    const std::shared_ptr<FilterCallbacks> callbacks_;
+    std::vector<Filter> filters_;
+    std::vector<const protobuf::FieldDefinition*> gathered_;
+    std::vector<uint8_t> placeOfNumber_;  ///< by field number
+};
