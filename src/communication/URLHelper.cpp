@@ -48,6 +48,7 @@ URLHelper::URLHelper() {
 
 BaseString* URLHelper::getCatalogURL() { return setting("VoskelCatalogURL"_S); }
 BaseString* URLHelper::getCloudServicesURL() { return setting("VoskelServicesCloudURL"_S); }
+BaseString* URLHelper::getMainServicesURL() { return setting("VoskelServicesMainURL"_S); }
 BaseString* URLHelper::getNotamURL() { return setting("VoskelNotamURL"_S); }
 BaseString* URLHelper::getTileServerURL() { return setting("VoskelTileServerURL"_S); }
 BaseString* URLHelper::getWeatherServicesURL() { return setting("VoskelServicesWeatherURL"_S); }

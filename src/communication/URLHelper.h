@@ -15,6 +15,7 @@ public:
 
     BaseString* getCatalogURL();
     BaseString* getCloudServicesURL();
+    BaseString* getMainServicesURL();
     BaseString* getNotamURL();
     BaseString* getTileServerURL();
     BaseString* getWeatherServicesURL();

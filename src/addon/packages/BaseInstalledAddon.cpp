@@ -1,0 +1,276 @@
+// A package's document, and how it compares with the catalogue.
+
+#include "addon/packages/BaseInstalledAddon.h"
+
+#include "addon/packages/BaseAddonsManager.h"
+#include "addon/packages/BaseStoreCatalog.h"
+#include "addon/packages/sortByName.h"
+#include "communication/BaseCurlDownloadQueue.h"
+#include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/remote/RemoteClass.h"
+
+using Addon = BaseInstalledAddon;
+
+namespace {
+
+const RemoteClass<Addon> remote{
+    {"static BaseInstalledAddon* addonWithKey(BaseString* anAddonKey)", &Addon::addonWithKey, describe::ByReference},
+    {"BaseString* getName()", &Addon::getName},
+    {"BaseArray* getAllResources()", &Addon::getAllResources},
+    {"BaseString* getStateStringForResource(BaseString* aResourceKey)", &Addon::getStateStringForResource},
+    {"BaseString* getStateImageNameForResource(BaseString* aResourceKey)", &Addon::getStateImageNameForResource},
+    {"bool removeResource(BaseString* resourceKey, bool noSave)", &Addon::removeResource},
+    {"BaseDictionary* getCatalogResource(BaseString* resourceKey)", &Addon::getCatalogResource},
+    {"U32 updateCount()", &Addon::updateCount},
+    {"void flushCatalogDetails()", &Addon::flushCatalogDetails},
+    {"BaseString* getDescription()", &Addon::getDescription},
+    {"BaseDictionary* getUninstalledResources()", &Addon::getUninstalledResources},
+    {"void requestDownloadUninstalled()", &Addon::requestDownloadUninstalled},
+    {"bool removeAllResources()", &Addon::removeAllResources},
+    {"U32 uninstalledCount()", &Addon::uninstalledCount},
+    {"void requestDownloadUpdates()", &Addon::requestDownloadUpdates},
+    {"bool hasLocalResources()", &Addon::hasLocalResources},
+    {"BaseString* getStateImageName()", &Addon::getStateImageName},
+    {"BaseDictionary* getCatalogBundleInformation()", &Addon::getCatalogBundleInformation},
+    {"bool loadCatalogDetailsIfNeeded()", &Addon::loadCatalogDetailsIfNeeded},
+    {"BaseArray* getCatalogResourcesInformation()", &Addon::getCatalogResourcesInformation},
+    {"U32 getStateForResource(BaseString*aResourceKey)",
+     [](Addon* addon, BaseString* key) { return static_cast<uint32_t>(addon->getStateForResource(key)); }},
+    {"void requestDownloadForResource(BaseString*aResourceKey)", &Addon::requestDownloadForResource},
+};
+
+LockedObjectSlot<BaseString>& chosenFolder() {
+    static auto& folder = *new LockedObjectSlot<BaseString>();
+    return folder;
+}
+
+}  // namespace
+
+// The document
+
+void Addon::setDocumentsFolder(BaseString* folder) { chosenFolder().set(folder); }
+
+BaseString* Addon::documentsFolder() {
+    BaseString* folder = chosenFolder().get();
+    return folder ? folder : StoragePaths::privateDirectory();
+}
+
+Addon* Addon::addonWithKey(BaseString* key) {
+    if (BaseString::getLength(key) == 0 || fileNames::leavesItsFolder(key->view())) {
+        logError("%q can't be the key of a package", key);
+        return nullptr;
+    }
+    static BaseDictionary& addons = *new BaseDictionary();
+    static auto& creation = *new std::recursive_mutex();  // a package that is made may write its document
+    const std::lock_guard lock(creation);
+    return static_cast<Addon*>(addons.objectForKeyCreating(key, [key] { return make<Addon>(key); }));
+}
+
+Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
+    setFilePath(formatted("%S%P.bir", documentsFolder(), key));
+    if (!load()) setModified(false);  // a package that was only asked about needs no file
+    refreshResourceSizes(false);
+}
+
+void Addon::didLoad() { content->removeObjectForKey("metadata"_S); }
+
+/// The file alone has a summary, for who lists packages without opening them.
+bool Addon::saveContent() {
+    if (BaseString* name = getName())
+        content->setObjectForKey(Dict("wholePackageName"_S, name, "installedCnt"_S, content->count(), "allCnt"_S,
+                                      catalogResources_->count()),
+                                 "metadata"_S);
+    const bool isSaved = BaseDocument::saveContent();
+    content->removeObjectForKey("metadata"_S);
+    return isSaved;
+}
+
+// The catalogue
+
+void Addon::loadCatalogDetailsForAddons(BaseArray* keys) {
+    BaseAutoreleaseInstance pool;
+    BaseArray* bundles = BaseStoreCatalog::sharedCatalog()->getBundlesForKeys(keys);
+    for (BaseString* key : ItemsOf<BaseString>(keys)) {
+        Addon* addon = addonWithKey(key);
+        if (!addon) continue;
+        addon->flushCatalogDetails();
+        for (auto* bundle : ItemsOf<BaseDictionary>(bundles))
+            if (key->isEqual(bundle->stringForKey("key"_S, ""_S))) addon->setCatalogDetails(bundle);
+    }
+}
+
+bool Addon::loadCatalogDetailsIfNeeded() {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    return getCatalogBundleInformation() || setCatalogDetails(BaseStoreCatalog::sharedCatalog()->getBundleForKey(key));
+}
+
+bool Addon::setCatalogDetails(BaseDictionary* details) {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    if (getCatalogBundleInformation()) return true;
+    if (!details) return false;
+    // Without the list of its files a package would pass for complete, whatever it lacks.
+    BaseArray* files = BaseStoreCatalog::sharedCatalog()->filesOfBundle(key);
+    if (!files && details->arrayForKey("bundles"_S)->count() == 0) return false;
+    catalogDetails_.set(details);
+    subAddons_->removeAllObjects();
+    for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S)) addSubAddon(bundle);
+    catalogResources_->removeAllObjects();
+    for (auto* file : ItemsOf<BaseDictionary>(files))
+        catalogResources_->setObjectForKey(file, file->stringForKey("key"_S));
+    refreshResourceSizes(false);
+    updateInstalledResources();
+    return true;
+}
+
+void Addon::addSubAddon(BaseDictionary* details) {
+    Addon* addon = addonWithKey(details->stringForKey("key"_S));
+    if (!addon) return;
+    {
+        static auto& nesting = *new std::mutex();  // or two threads could put two packages into each other
+        const std::lock_guard lock(nesting);
+        if (addon->includes(this))
+            return logWarning("The package %S can't be a part of %S, which it includes", addon->key.get(), key.get());
+        subAddons_->addObjectIfAbsent(addon);
+    }
+    addon->setCatalogDetails(details);
+}
+
+bool Addon::includes(Addon* addon) {
+    if (addon == this) return true;
+    for (Addon* part : *subAddons_)
+        if (part->includes(addon)) return true;
+    return false;
+}
+
+void Addon::flushCatalogDetails() {
+    const auto locked = lock();
+    catalogDetails_.set(nullptr);
+    catalogResources_->removeAllObjects();
+}
+
+BaseDictionary* Addon::getCatalogResource(BaseString* resourceKey) {
+    const auto locked = lock();
+    for (Addon* part : *subAddons_)
+        if (BaseDictionary* resource = part->getCatalogResource(resourceKey)) return resource;
+    return catalogResources_->objectForKey(resourceKey);
+}
+
+BaseArray* Addon::getCatalogResourcesInformation() {
+    const auto locked = lock();
+    return sortByName(catalogResources_->allValues());
+}
+
+// States
+
+void Addon::updateInstalledResources() {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    const PackageStateCode before = stateCode();
+    refreshResourceSizes(true);
+    updates_->removeAllObjects();
+    uninstalled_->removeAllObjects();
+    for (BaseString* resourceKey : *catalogResources_->allKeysAsStrings()) {
+        BaseAutoreleaseInstance turn;
+        BaseDictionary *resource = catalogResources_->objectForKey(resourceKey), *record = recordOf(resourceKey);
+        if (!record)
+            uninstalled_->setObjectForKey(resource, resourceKey);
+        else if (!objectsAreEqual(record->stringForKey("hash"_S), resource->stringForKey("hash"_S)))
+            updates_->setObjectForKey(resource, resourceKey);
+    }
+    if (stateCode() == before) return;
+    logDebug("Our addon has now the state %S", getStatusText());
+    NotificationCenter::notify("BUNDLE_DID_UPDATE_RESOURCES"_S, Dict("key"_S, key), this);
+}
+
+Addon::PackageStateCode Addon::stateCode() {
+    if (updateCount() > 0) return PackageStateCode::Outdated;
+    return hasLocalResources() ? PackageStateCode::Current : PackageStateCode::Absent;
+}
+
+bool Addon::hasLocalResources() {
+    for (Addon* part : *subAddons_)
+        if (part->totalSize_ != 0) return true;
+    return totalSize_ != 0;
+}
+
+uint32_t Addon::updateCount() {
+    const auto locked = lock();
+    if (!hasSubAddons()) return updates_->count();
+    uint32_t count = 0;
+    for (Addon* part : *subAddons_) count += part->updateCount();
+    return count;
+}
+
+uint32_t Addon::uninstalledCount() {
+    if (!hasSubAddons()) return getUninstalledResources()->count();
+    uint32_t count = 0;
+    for (Addon* part : *subAddons_) count += part->getUninstalledResources()->count();
+    return count;
+}
+
+BaseDictionary* Addon::getUninstalledResources() {
+    const auto locked = lock();
+    return static_cast<BaseDictionary*>(uninstalled_->copy(ShareValues));
+}
+
+InstalledResourceState Addon::getStateForResource(BaseString* resourceKey) {
+    using enum InstalledResourceState;
+    const auto locked = lock();
+    if (updates_->containsKey(resourceKey)) return UpdateAvailable;
+    return recordOf(resourceKey) ? Installed : NotInstalled;
+}
+
+BaseArray* Addon::getAllResources() {
+    const auto locked = lock();
+    auto* all = make<BaseArray>();
+    for (Addon* part : *subAddons_) all->addObjectsFromArray(part->getAllResources());
+    if (hasSubAddons()) return all;
+
+    BaseDictionary* source = catalogResources_->count() > 0 ? catalogResources_.get() : content.get();
+    for (BaseString* resourceKey : *source->allKeysAsStrings()) {
+        BaseAutoreleaseInstance pool;
+        BaseDictionary* resource = source->dictionaryForKey(resourceKey);
+        BaseString* name = resource->stringForKey("name"_S);
+        all->addObject(Dict("name"_S, name ? name->stringByDecodingURL() : nullptr, "hash"_S,
+                            resource->objectForKey("hash"_S), "key"_S, resourceKey, "size"_S,
+                            resource->objectForKey("size"_S), "state"_S,
+                            static_cast<uint32_t>(getStateForResource(resourceKey))));
+    }
+    return sortByName(all);
+}
+
+// Downloads
+
+void Addon::requestDownloadUninstalled() { requestDownloads(&Addon::uninstalled_); }
+void Addon::requestDownloadUpdates() { requestDownloads(&Addon::updates_); }
+
+void Addon::requestDownloads(const Retained<Resources> Addon::*resources) {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    for (Addon* part : *subAddons_) part->requestDownloads(resources);
+    for (auto* resource : ItemsOf<BaseDictionary>(sortByName((this->*resources)->allValues())))
+        BaseAddonsManager::sharedManager()->downloadResource(resource, getName(), true);
+    BaseCurlDownloadQueue::sharedDownloadQueue()->save();
+}
+
+void Addon::requestDownloadForResource(BaseString* resourceKey) {
+    BaseAddonsManager::sharedManager()->downloadResource(getCatalogResource(resourceKey), getName(), false);
+}
+
+BaseDictionary* Addon::downloadsInProgress() {
+    auto* downloads = make<BaseDictionary>();
+    for (Addon* part : *subAddons_) downloads->addEntriesFromDictionary(part->downloadsInProgress());
+    if (hasSubAddons()) return downloads;
+
+    auto* queue = BaseCurlDownloadQueue::sharedDownloadQueue();
+    BaseString* prefix = formatted("%S.", key.get());
+    for (int32_t position = 0; RequestedItem* item = queue->queueItemAtPosition(position); ++position) {
+        BaseString* resourceKey = orEmpty(item->getInformation())->stringForKey("key"_S, ""_S);
+        if (resourceKey->isEqual(key) || resourceKey->hasPrefix(prefix)) downloads->setObjectForKey(item, resourceKey);
+    }
+    return downloads;
+}

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "core/formats/BaseDocument.h"
+
+enum class InstalledResourceState : uint32_t { NotInstalled = 0, UpdateAvailable = 1, Installed = 2 };
+
+/// A content package as this device has it: which of its resources are installed and where, and how that compares with
+/// the catalogue. A package may consist of others.
+///
+/// The document holds a record under each installed resource's key: its "path" or "paths-cluster", its "hash" and its
+/// "name". The host stores that record once it has put a download in its place, and saves. Any thread may use a
+/// package; what needs the catalogue blocks for its requests.
+class BaseInstalledAddon final : public Object<"BaseInstalledAddon", BaseDocument> {
+public:
+    /// The one object for that key. Null for a key that would lead out of the documents' folder.
+    static BaseInstalledAddon* addonWithKey(BaseString* key);
+    /// Set before the first package is asked for; else the private folder.
+    static void setDocumentsFolder(BaseString* folder);
+    static BaseString* documentsFolder();
+
+    explicit BaseInstalledAddon(BaseString* key);
+
+    // The catalogue's view
+
+    /// Asks for all of them in one request, in place of what they knew.
+    static void loadCatalogDetailsForAddons(BaseArray* keys);
+    bool loadCatalogDetailsIfNeeded();
+    /// Fetches the lists of files, unless details are known already. True when some are known afterwards.
+    bool setCatalogDetails(BaseDictionary* details);
+    void flushCatalogDetails();
+    BaseDictionary* getCatalogBundleInformation() { return catalogDetails_.get(); }
+    BaseString* getName() { return orEmpty(getCatalogBundleInformation())->stringForKey("name"_S); }
+    BaseDictionary* getCatalogResource(BaseString* resourceKey);
+    BaseArray* getCatalogResourcesInformation();  ///< in the order of their names
+
+    // What is installed
+
+    /// Measures the recorded files, and forgets those that are gone.
+    void refreshResourceSizes(bool noSave);
+    /// Compares with the catalogue; posts "BUNDLE_DID_UPDATE_RESOURCES" when the package's state changes by that.
+    void updateInstalledResources();
+    bool hasLocalResources();
+    uint32_t updateCount();
+    uint32_t uninstalledCount();
+    BaseDictionary* getUninstalledResources();
+    InstalledResourceState getStateForResource(BaseString* resourceKey);
+    /// "name", "hash", "key", "size" and "state" of each.
+    BaseArray* getAllResources();
+
+    // Downloading and removing
+
+    void requestDownloadUninstalled();
+    void requestDownloadUpdates();
+    void requestDownloadForResource(BaseString* resourceKey);
+    /// The queue's items for this package, by resource key.
+    BaseDictionary* downloadsInProgress();
+    /// False when the resource isn't installed, and when something of it stays: that remains recorded.
+    bool removeResource(BaseString* resourceKey, bool noSave);
+    bool removeAllResources();
+
+    // For people
+
+    BaseString* getDescription();
+    BaseString* getStatusText();  ///< null for a package that is installed and current
+    BaseString* getStateImageName();
+    BaseString* getStateStringForResource(BaseString* resourceKey);
+    BaseString* getStateImageNameForResource(BaseString* resourceKey);
+
+    const Retained<BaseString> key;
+
+private:
+    enum class PackageStateCode { Absent, Outdated, Current };
+    using Resources = BaseTypedDictionary<BaseDictionary>;
+
+    void didLoad() override;
+    bool saveContent() override;
+    void didSave() override { updateInstalledResources(); }
+
+    BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
+    bool hasSubAddons() { return subAddons_->count() > 0; }
+    bool includes(BaseInstalledAddon* addon);
+    void addSubAddon(BaseDictionary* details);
+    PackageStateCode stateCode();
+    void requestDownloads(const Retained<Resources> BaseInstalledAddon::*resources);
+    void forgetVersionsBeforeRemoval(BaseArray* resourceKeys);
+    bool removeOwnResource(BaseString* resourceKey);
+    BaseString* installedText();
+
+    LockedObjectSlot<BaseDictionary> catalogDetails_;
+    /// None of them includes this package.
+    const Retained<BaseTypedArray<BaseInstalledAddon>> subAddons_ = makeRetained<BaseTypedArray<BaseInstalledAddon>>();
+
+    // Under the document's lock
+    const Retained<Resources> catalogResources_ = makeRetained<Resources>();
+    const Retained<Resources> updates_ = makeRetained<Resources>();      ///< installed with another hash
+    const Retained<Resources> uninstalled_ = makeRetained<Resources>();  ///< without a record
+    std::atomic<int64_t> totalSize_ = 0;                                 ///< bytes
+    int32_t presentCount_ = 0;
+};
