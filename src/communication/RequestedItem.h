@@ -4,8 +4,8 @@
 
 #include "communication/RequestState.h"
 #include "core/containers/BaseDictionary.h"
+#include "core/values/BaseBuffer.h"
 
-class BaseBuffer;
 class BaseCurlHttpRequest;
 
 /// A file to download.

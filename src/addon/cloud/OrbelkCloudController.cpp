@@ -83,9 +83,8 @@ void OrbelkCloudController::beginSession(BaseDictionary* reply) {
     storeOrRemove("userid"_S, memberOf(reply, "userid"_S));
     userId_ = storedUserId();
     state_ = Open;
-    // Before the groups are compared: else a device without the group's profiles would report that it holds all.
-    cloudProfiles_ = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
     setCloudEnabled(cloudEnabled_, true);
+    cloudProfiles_ = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
 }
 
 void OrbelkCloudController::clearSession() {

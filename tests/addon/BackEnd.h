@@ -1,0 +1,86 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <mutex>
+
+#include "communication/BaseConnectivityManager.h"
+#include "communication/BaseCurlDownloadQueue.h"
+#include "communication/URLHelper.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/StoragePaths.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/settings/ConfigurationManager.h"
+#include "core/threads/mainThread.h"
+#include "fixtures/HttpServer.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
+
+/// Tests against a server that gives each path the answer that the test has set for it, with the download queue at
+/// work.
+class BackEnd : public testing::Test {
+protected:
+    BackEnd() {
+        setMainThread();
+        StoragePaths::setPathForKey(str(folder.path("downloads")), "sp_path_key_temp"_S);
+        BaseConnectivityManager::sharedManager(false)->setConnectivityState(true, true, false);
+    }
+    ~BackEnd() override {
+        queue->removeAllItems();
+        BaseConnectivityManager::sharedManager(false)->setConnectivityState(false, false, false);
+        StoragePaths::setPathForKey(temporaryBefore_, "sp_path_key_temp"_S);
+    }
+
+    void answer(const std::string& path, const std::string& body) {
+        const std::lock_guard lock(script_->mutex);
+        script_->answers[path] = body;
+    }
+    /// The bodies of the requests for a path so far, without blanks.
+    std::vector<std::string> requests(const std::string& path) {
+        const std::lock_guard lock(script_->mutex);
+        return script_->requests[path];
+    }
+    void hear(BaseString* name, NotificationCenter::Handler handler) {
+        NotificationCenter::subscribeLambda(host_, name, std::move(handler));
+    }
+
+    static std::string md5(std::string_view content) { return BaseMD5::md5HexOfString(str(content))->utf8(); }
+    std::string contentOf(std::string_view name) const {
+        BaseBuffer* content = BaseFile::contentsAtPath(str(folder.path(name)));
+        return content ? std::string(content->view()) : "(missing)";
+    }
+    BaseString* writeFile(std::string_view name, std::string_view content) const {
+        BaseString* path = str(folder.path(name));
+        BaseFile::createDirectoryAtPath(path->stringByDeletingLastPathComponent(), true);
+        BaseFile::writeStringToFile(path, str(content));
+        return path;
+    }
+
+private:
+    struct Script {
+        std::mutex mutex;
+        std::map<std::string, std::string> answers;
+        std::map<std::string, std::vector<std::string>> requests;
+
+        HttpServer::Response serve(HttpServer::Request request) {
+            const std::lock_guard lock(mutex);
+            std::erase_if(request.body, [](char c) { return c == ' ' || c == '\n' || c == '\t'; });
+            requests[request.path].push_back(request.body);
+            const auto known = answers.find(request.path);
+            return known == answers.end() ? HttpServer::Response{404, ""} : HttpServer::Response{200, known->second};
+        }
+    };
+    const std::shared_ptr<Script> script_ = std::make_shared<Script>();
+    const Retained<BaseString> temporaryBefore_ = StoragePaths::temporaryDirectory();
+    const Retained<BaseDictionary> host_ = makeRetained<BaseDictionary>();
+
+protected:
+    const TemporaryFolder folder;
+    const HttpServer server{[script = script_](const HttpServer::Request& request) { return script->serve(request); }};
+    BaseCurlDownloadQueue* const queue = BaseCurlDownloadQueue::sharedDownloadQueue();
+    ConfigurationManager* const settings = ConfigurationManager::sharedInstance();
+    LoggedMessages log;
+};

@@ -1,0 +1,258 @@
+#include <gmock/gmock.h>
+
+#include "addon/BackEnd.h"
+#include "addon/cloud/OrbelkCloudController.h"
+#include "addon/cloud/OrbelkCloudDataPackageUpdater.h"
+#include "addon/services/OrbelkServicesController.h"
+#include "core/settings/BaseDeviceIdentifier.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using State = ServicesSessionState;
+
+namespace {
+
+/// A platform that keeps each kind of data in a folder of its name.
+class FoldersByKind final : public CloudFoldersManager {
+public:
+    explicit FoldersByKind(const std::string& root) : root_(root) {}
+    BaseString* baseFolderOfKind(BaseString* kind, BaseString*) override { return formatted("%s%P", root_, kind); }
+    BaseArray* localFilesOfKind(BaseString* kind, BaseString* selector, bool includeBase) override {
+        return filesInFolders(baseFolderOfKind(kind, selector), selector, includeBase, nullptr);
+    }
+
+private:
+    const std::string root_;
+};
+
+class Cloud : public BackEnd {
+protected:
+    Cloud() {
+        settings->setValue("VoskelServicesCloudURL"_S, server.url("/cloud"));
+        settings->setValue("cloudEnabled"_S, true);
+        sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
+        services = OrbelkServicesController::sharedInstance();
+        services->setBaseURL(server.url(""));
+        cloud = make<OrbelkCloudController>(make<FoldersByKind>(folder.path()));
+        sharedInstanceHolder<OrbelkCloudController>().setInstance(cloud);
+
+        answer("/WS/auth/login",
+               R"({"result": "ok", "sessionid": "secret session", "token": "secret-token", "first_name": " Ada",
+            "web_admin_version": "data_package_admin"})");
+        answer("/cloud/getCloudSession",
+               R"({"result": "ok", "sessionid": "secret-cloud", "userid": 7, "cloud_profiles": true,
+            "groups": [{"id": 3, "name": "club"}, "damaged"]})");
+        for (const char* method : {"/WS/auth/logout", "/cloud/setMemberDataPackage", "/cloud/setDeviceOutOfSync"})
+            answer(method, R"({"result": "ok"})");
+    }
+    ~Cloud() override {
+        sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
+        sharedInstanceHolder<OrbelkCloudController>().releaseInstance();
+        for (const char* key : {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest",
+                                "currentCloudGroup", "userid", "account.admin", "OSD_Username_key", "OSD_Password_key"})
+            settings->removeValue(str(key));
+        BaseDeviceIdentifier::sharedInstance()->identity->removeAllObjects();
+        EXPECT_EQ(log.count("secret") + log.count(md5("secret")), 0);
+    }
+
+    bool logIn() {
+        services->setCredentials("ada"_S, "secret"_S);
+        return services->login();
+    }
+
+    /// An entry of a package, whose file the server has.
+    BaseDictionary* entry(const char* name, const std::string& content, const char* subfolder = nullptr) {
+        answer("/files/" + content, content);
+        return Dict("url"_S, server.url("/files/" + content), "metadata"_S,
+                    Dict("filename"_S, name, "md5"_S, md5(content), "filepath"_S, subfolder));
+    }
+    void publish(BaseDictionary* package) {
+        package->setObjectForKey("p1"_S, "id"_S);
+        answer("/cloud/getGroupDataPackage",
+               BaseObject::toString(Dict("result"_S, "ok"_S, "data_package"_S, package), describe::JSON)->utf8());
+    }
+
+    /// What a host does with an updater.
+    void apply(OrbelkCloudDataPackageUpdater* updater) {
+        const auto isOver = std::make_shared<bool>(false);
+        hear("kDownloadedDataPackage"_S, [=](NotificationMessage&) { *isOver = true; });
+        NotificationCenter::subscribeLambda(retain(updater), "CLOUD_ITEM_DOWNLOADED"_S, {});
+        updater->removals->removeAllObjectsCalling(
+            [](BaseObject* item) { BaseFile::deleteFile(cast<OrbelkCloudDataItem>(item)->getLocalPath()); });
+        for (BaseString* url : *updater->downloads->allKeysAsStrings())
+            queue->addDownloadRequest(url, url->lastPathComponent(), updater->downloads->objectForKey(url)->md5,
+                                      Dict("cloudGroup"_S, "club"_S));
+        if (updater->downloads->count() == 0) updater->receiveMessage(nullptr, nullptr, nullptr);
+        ASSERT_TRUE(runsUntil([&] { return *isOver; }));
+    }
+
+    Retained<OrbelkServicesController> services;
+    Retained<OrbelkCloudController> cloud;
+};
+
+}  // namespace
+
+TEST_F(Cloud, FromLoginOverAGroupsPackageToLogout) {
+    writeFile("routes/.cloud/7-club/same.rte", "same");
+    writeFile("routes/.cloud/7-club/changed.rte", "before");
+    writeFile("documents/.cloud/7-club/old/gone.pdf", "gone");
+    publish(Dict("routes"_S, Array(entry("same.rte", "same"), entry("changed.rte", "after")), "waypoints"_S,
+                 entry("club.db", "points"), "documents"_S,
+                 Array(entry("a: b.pdf", "manual", "deep/er"), entry("copy.pdf", "manual")), "profiles"_S,
+                 Array(entry("ada.zip", "profile"))));
+
+    ASSERT_TRUE(logIn());
+    EXPECT_THAT(requests("/WS/auth/login"), ElementsAre(HasSubstr(md5("secret"))));
+    EXPECT_THAT(requests("/cloud/getCloudSession"), ElementsAre(R"({"token":"secret-token"})"));
+    EXPECT_STREQ(services->getFullName()->utf8(), "Ada");
+    EXPECT_TRUE(settings->getBoolValue("account.admin"_S));
+    EXPECT_STREQ(settings->getStringValue("currentCloudGroup"_S)->utf8(), "club");
+    EXPECT_THAT(requests("/cloud/setDeviceOutOfSync"),
+                ElementsAre(R"({"device_id":"Unknown","group_id":3,"sessionid":"secret-cloud"})"));
+
+    OrbelkCloudDataPackageUpdater* updater = cloud->updateAllGroups(true, false, true)->objectForKey("club"_S);
+    ASSERT_TRUE(updater);
+    EXPECT_EQ(updater->pendingChangesCount(), 5);
+    Retained<BaseString> toUnpack;
+    hear("kDataPackageProcessProfiles"_S, [&](NotificationMessage& message) {
+        toUnpack = message.data->arrayForKey("profilesToUnpack"_S)->stringAtIndex(0);
+    });
+    apply(updater);
+    EXPECT_EQ(contentOf("routes/.cloud/7-club/changed.rte"), "after");
+    EXPECT_EQ(contentOf("waypoints/.cloud/7-club/club.db"), "points");
+    EXPECT_EQ(contentOf("documents/.cloud/7-club/deep/er/a: b.pdf") + contentOf("documents/.cloud/7-club/copy.pdf"),
+              "manualmanual");
+    EXPECT_EQ(contentOf("documents/.cloud/7-club/old/gone.pdf"), "(missing)");
+    EXPECT_EQ(orEmpty(toUnpack.get())->view(), folder.path("profiles/.cloud/7-club/ada.zip"));
+    EXPECT_TRUE(requests("/files/same").empty());
+    ASSERT_TRUE(eventually([&] { return !requests("/cloud/setMemberDataPackage").empty(); }));
+    EXPECT_THAT(requests("/cloud/setMemberDataPackage"), ElementsAre(HasSubstr(R"("package_id":"p1")")));
+    EXPECT_EQ(cloud->updaterForGroup("club"_S, true, false, false)->pendingChangesCount(), 0);
+
+    bool hasHeard = false;
+    hear("kLoggedOutFromServices"_S, [&](NotificationMessage&) { hasHeard = true; });
+    NotificationCenter::notify("OV_Request_logout"_S);
+    EXPECT_TRUE(hasHeard);
+    EXPECT_FALSE(services->login()) << "all credentials are forgotten";
+    EXPECT_EQ(services->getState(), State::NoCredentials);
+}
+
+TEST_F(Cloud, APackageWithAFileThatLeavesItsFolderIsNotReportedAsHeld) {
+    publish(Dict("routes"_S, Array(entry("../../../out.rte", "one"), entry("fine.rte", "two")), "documents"_S,
+                 Array(entry("out.pdf", "three", "..\\..\\.."))));
+    ASSERT_TRUE(logIn());
+    apply(cloud->updaterForGroup("club"_S, true, false, true));
+    EXPECT_EQ(contentOf("routes/.cloud/7-club/fine.rte"), "two");
+    EXPECT_EQ(contentOf("out.rte") + contentOf("out.pdf"), "(missing)(missing)");
+    EXPECT_EQ(log.count("can't be installed"), 2);
+    EXPECT_EQ(cloud->updaterForGroup("club"_S, true, false, true)->pendingChangesCount(), 2);
+    EXPECT_TRUE(requests("/cloud/setMemberDataPackage").empty());
+}
+
+TEST_F(Cloud, AnUpdateWithoutDownloadsEndsOnceAtTheHostsWord) {
+    writeFile("routes/.cloud/7-club/gone.rte", "gone");
+    publish(Dict("routes"_S, "of the wrong shape"_S));
+    ASSERT_TRUE(logIn());
+    OrbelkCloudDataPackageUpdater* updater = cloud->updaterForGroup("club"_S, true, true, true);
+    apply(updater);
+    const int32_t references = updater->referenceCount();
+    {
+        BaseAutoreleaseInstance pool;
+        updater->receiveMessage(nullptr, nullptr, nullptr);
+    }
+    EXPECT_EQ(updater->referenceCount(), references);
+    EXPECT_TRUE(eventually([&] { return requests("/cloud/setMemberDataPackage").size() == 1; }));
+}
+
+TEST_F(Cloud, LoginsThatFailEndInTheirState) {
+    const struct {
+        const char* reply;
+        State state;
+        bool keepsCredentials;
+    } cases[] = {
+        {"<html>", State::Unreachable, true},
+        {"[]", State::Unreachable, true},
+        {"{}", State::Refused, false},
+        {R"({"result": "nok", "error": "locked"})", State::Refused, false},
+    };
+    for (const auto& c : cases) {
+        answer("/WS/auth/login", c.reply);
+        EXPECT_FALSE(logIn()) << c.reply;
+        EXPECT_EQ(services->getState(), c.state) << c.reply;
+        services->login();
+        EXPECT_EQ(services->getState() != State::NoCredentials, c.keepsCredentials) << c.reply;
+    }
+    EXPECT_STREQ(services->getLastError()->utf8(), "locked");
+    EXPECT_TRUE(requests("/cloud/getCloudSession").empty());
+}
+
+TEST_F(Cloud, AnAccessTokenIsUsedOnceAndBeforeAToken) {
+    answer("/WS/exchange", R"({"result": "ok", "token": "secret-next"})");
+    services->setAccessToken("secret&more"_S, "exchange"_S);
+    EXPECT_TRUE(logIn());
+    EXPECT_TRUE(logIn());
+    EXPECT_THAT(requests("/WS/exchange"), ElementsAre("access_token=secret%26more"));
+    EXPECT_THAT(requests("/WS/auth/login"), ElementsAre(R"({"token":"secret-next"})"));
+}
+
+TEST_F(Cloud, ALogoutThatFailsSaysSo) {
+    ASSERT_TRUE(logIn());
+    answer("/WS/auth/logout", R"({"result": "nok", "error": "busy"})");
+    EXPECT_FALSE(services->logout());
+    EXPECT_EQ(services->getState(), State::LoggedIn);
+    answer("/WS/auth/logout", R"({"result": "nok", "error": "not_authenticated"})");
+    EXPECT_TRUE(services->logout());
+}
+
+TEST_F(Cloud, MethodsGiveTheirResultOrAnError) {
+    const auto call = [&] {
+        BaseString* error = "untouched"_S;
+        BaseObject* result = services->callMethodWithParams("m"_S, Dict(), "value"_S, &error);
+        return std::string((result ? castToBaseString(result) : error)->view());
+    };
+    EXPECT_EQ(call(), "error_not_logged_in");
+    ASSERT_TRUE(logIn());
+    const struct {
+        const char *reply, *outcome;
+    } cases[] = {
+        {R"({"result": "ok", "value": "v", "token": "secret"})", "v"},
+        {R"({"result": "nok", "error": "expired"})", "expired"},
+        {R"({"result": "nok"})", "server_returned_error"},
+        {"{}", "untouched"},
+        {"?", "response_error_server"},
+    };
+    for (const auto& c : cases) {
+        answer("/WS/m", c.reply);
+        EXPECT_EQ(call(), c.outcome);
+    }
+    EXPECT_THAT(requests("/WS/m"), testing::Each(R"({"sessionID":"secretsession"})"));
+    answer("/WS/list/?sessionid=secret%20session", R"({"data": 5})");
+    EXPECT_EQ(intValueOfObject(services->getDataWithSession("list/"_S)), 5);
+    EXPECT_EQ(services->getDataWithSession("missing"_S), nullptr);
+}
+
+TEST_F(Cloud, TheSessionIsAskedForByNameAlsoAfterANetworkFailure) {
+    EXPECT_FALSE(cloud->getCloudSession());
+    EXPECT_EQ(cloud->getState(), CloudSessionState::NoCredentials);
+    BaseDeviceIdentifier::sharedInstance()->identity->setObjectForKey("d1"_S,
+                                                                      "app_uniqueId"_S);  // or no password is kept
+    settings->setValue("OSD_Username_key"_S, "ada"_S);
+    settings->setValue("OSD_Password_key"_S, "secret"_S);
+    settings->setValue("userid"_S, 7);
+    answer("/cloud/getCloudSession", "");
+    EXPECT_FALSE(cloud->getCloudSession());
+    EXPECT_EQ(cloud->getState(), CloudSessionState::Unreachable);
+    answer("/cloud/getCloudSession", R"({"result": "nok"})");
+    EXPECT_FALSE(cloud->getCloudSession());
+    EXPECT_EQ(cloud->getState(), CloudSessionState::Refused);
+    answer("/cloud/getCloudSession", R"({"result": "ok", "groups": [{"id": 3, "name": "club", "test_dp_id": 9}]})");
+    EXPECT_TRUE(cloud->getCloudSession());
+    EXPECT_THAT(requests("/cloud/getCloudSession"), testing::Each(HasSubstr(R"("login":"ada")")));
+
+    EXPECT_FALSE(cloud->getGroupDataPackage("club - TEST"_S, false)->hasData());
+    EXPECT_THAT(requests("/cloud/getGroupDataPackage"),
+                Contains(R"({"data_package":"test","device_id":"d1","group_id":3})"));
+    cloud->setCloudEnabled(false, true);
+    EXPECT_THAT(requests("/cloud/setDeviceOutOfSync"), ElementsAre(R"({"device_id":"d1"})"));
+}

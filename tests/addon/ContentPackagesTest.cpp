@@ -1,0 +1,211 @@
+#include <gmock/gmock.h>
+
+#include "addon/BackEnd.h"
+#include "addon/packages/BaseAddonsManager.h"
+#include "addon/packages/BaseInstalledAddon.h"
+#include "addon/packages/BaseStoreCatalog.h"
+#include "addon/packages/BaseUserInstalledAddonManager.h"
+#include "core/remote/BaseRPC.h"
+
+using enum InstalledResourceState;
+using testing::ElementsAre;
+
+namespace {
+
+std::string json(BaseObject* object) {
+    return BaseObject::toString(object, describe::JSON | describe::Compact | describe::SortKeys)->utf8();
+}
+
+class ContentPackages : public BackEnd {
+protected:
+    ContentPackages() {
+        settings->setValue("VoskelCatalogURL"_S, server.url("/catalog"));
+        settings->setValue("user_language"_S, "DE"_S);
+        sharedInstanceHolder<BaseStoreCatalog>().releaseInstance();
+        BaseInstalledAddon::setDocumentsFolder(str(folder.path()));
+    }
+    ~ContentPackages() override {
+        BaseInstalledAddon::setDocumentsFolder(nullptr);
+        for (BaseString* key : {"VoskelCatalogURL"_S, "user_language"_S}) settings->removeValue(key);
+        sharedInstanceHolder<BaseStoreCatalog>().releaseInstance();
+    }
+
+    /// Lists a package whose resources have these contents.
+    void offer(const std::string& key, const std::map<std::string, std::string>& contents) {
+        answer("/catalog/de/getBundleForKey/" + key,
+               R"({"name": "Charts", "info": "{\"release_date\": \"2026-01-01\"}"})");
+        auto* files = make<BaseArray>();
+        for (const auto& [name, content] : contents) {
+            answer("/" + name + ".hpk", content);
+            files->addObject(Dict("key"_S, key + "." + name, "name"_S, name + "+%C3%A4", "hash"_S, md5(content),
+                                  "path"_S, server.url("/" + name + ".hpk")));
+        }
+        answer("/catalog/getFilesForBundle/" + key + "/4001-01-01", json(files));
+    }
+
+    /// What a host does with a finished download.
+    void installDownloadsInto(BaseInstalledAddon* addon) {
+        hear("DOWNLOAD_COMPLETE"_S, [=, this](NotificationMessage& message) {
+            const int32_t position = message.data->intForKey("QUEUE_INDEX"_S);
+            RequestedItem* item = queue->queueItemAtPosition(position);
+            BaseString* path = str(folder.path(item->localPath->lastPathComponent()->view()));
+            ASSERT_TRUE(BaseFile::movePath(item->localPath, path));
+            addon->setValueForKey(Dict("path"_S, path, "hash"_S, item->checksum),
+                                  item->information->stringForKey("key"_S));
+            ASSERT_TRUE(addon->save());
+            queue->removeItemAtIndex(static_cast<uint32_t>(position));
+        });
+    }
+
+    /// As after a restart.
+    static BaseInstalledAddon* reopened(const char* key) {
+        auto* addon = make<BaseInstalledAddon>(str(key));
+        addon->loadCatalogDetailsIfNeeded();
+        return addon;
+    }
+};
+
+}  // namespace
+
+TEST_F(ContentPackages, AreListedDownloadedUpdatedAndRemoved) {
+    offer("story", {{"east", "E1"}, {"west", "W1"}});
+    auto* addon = BaseInstalledAddon::addonWithKey("story"_S);
+    installDownloadsInto(addon);
+    std::vector<std::string> heard;
+    for (BaseString* name :
+         {"BUNDLE_DID_UPDATE_RESOURCES"_S, "BUNDLE_WILL_REMOVE_RESOURCES"_S, "BUNDLE_DID_REMOVE_RESOURCES"_S})
+        hear(name, [&](NotificationMessage& message) { heard.emplace_back(message.name->view().substr(7, 8)); });
+    EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
+    ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    EXPECT_EQ(addon->uninstalledCount(), 2u);
+    EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed, kReleaseDate 2026-01-01");
+    EXPECT_EQ(json(addon->getAllResources()->objectAtIndex(0)),
+              R"({"hash":")" + md5("E1") + R"(","key":"story.east","name":"east ä","state":0})");
+
+    addon->requestDownloadUninstalled();
+    EXPECT_STREQ(queue->getDownloadInformation(0)->stringForKey("name"_S)->utf8(), "Charts: east ä");
+    EXPECT_STREQ(addon->getStateImageName()->utf8(), "downloading@3x.png");
+    EXPECT_STREQ(addon->getStateStringForResource("story.west"_S)->utf8(), "Download in progress");
+    ASSERT_TRUE(runsUntil([&] { return queue->count() == 0; }));
+    EXPECT_EQ(contentOf("story.east.hpk") + contentOf("story.west.hpk"), "E1W1");
+    EXPECT_EQ(addon->getStatusText(), nullptr);
+    EXPECT_THAT(addon->getDescription()->utf8(), testing::StartsWith("Installed, 4"));
+    EXPECT_EQ(reopened("story")->getStateForResource("story.west"_S), Installed);
+    auto* list = make<BaseUserInstalledAddonManager>();
+    list->reloadInstalledAddons();
+    EXPECT_EQ(json(list->getAddonsByGroups()), R"({"kMapsAndMore":[{"key":"story","name":"Charts"}]})");
+
+    offer("story", {{"east", "E2"}, {"west", "W1"}});
+    answer("/catalog/de/getBundlesForKeys", R"([{"key": "story", "name": "Charts"}])");
+    BaseInstalledAddon::loadCatalogDetailsForAddons(Array("story"_S, "a b,c"_S));
+    EXPECT_THAT(requests("/catalog/de/getBundlesForKeys"), ElementsAre("keys=story,a%20b%2Cc"));
+    EXPECT_EQ(addon->getStateForResource("story.east"_S), UpdateAvailable);
+    EXPECT_STREQ(addon->getStateImageName()->utf8(), "st_orange_big@3x.png");
+    addon->requestDownloadUpdates();
+    ASSERT_TRUE(runsUntil([&] { return queue->count() == 0; }));
+    EXPECT_EQ(contentOf("story.east.hpk"), "E2");
+    EXPECT_EQ(requests("/west.hpk").size(), 1u);
+
+    EXPECT_TRUE(addon->removeResource("story.east"_S, false));
+    EXPECT_FALSE(addon->removeResource("story.east"_S, false));
+    EXPECT_THAT(addon->getDescription()->utf8(), testing::StartsWith("kPartlyInstalled"));
+    EXPECT_TRUE(addon->removeAllResources());
+    EXPECT_EQ(contentOf("story.east.hpk") + contentOf("story.west.hpk"), "(missing)(missing)");
+    EXPECT_EQ(reopened("story")->uninstalledCount(), 2u);
+    EXPECT_THAT(heard, ElementsAre("DID_UPDA", "DID_UPDA", "DID_UPDA", "WILL_REM", "DID_REMO", "WILL_REM", "DID_REMO",
+                                   "DID_UPDA"));
+}
+
+TEST_F(ContentPackages, ARemovalThatEndsHalfWayLeavesNothingThatPassesForInstalled) {
+    offer("half", {{"all", "A"}});
+    BaseInstalledAddon* addon = reopened("half");
+    addon->setValueForKey(
+        Dict("paths-cluster"_S, Array(writeFile("one", "1"), writeFile("two", "2")), "hash"_S, md5("A")), "half.all"_S);
+    ASSERT_TRUE(addon->save());
+    ASSERT_EQ(addon->getStateForResource("half.all"_S), Installed);
+
+    struct Killed {};
+    hear("BUNDLE_WILL_REMOVE_RESOURCES"_S, [&](NotificationMessage&) {
+        BaseFile::deleteFile(str(folder.path("one")));
+        throw Killed();
+    });
+    EXPECT_THROW(addon->removeResource("half.all"_S, false), Killed);
+    EXPECT_EQ(reopened("half")->getStateForResource("half.all"_S), UpdateAvailable);
+    BaseFile::deleteFile(str(folder.path("two")));
+    EXPECT_EQ(reopened("half")->getStateForResource("half.all"_S), NotInstalled);
+}
+
+TEST_F(ContentPackages, AFileThatCanNotBeDeletedStaysRecorded) {
+    BaseString* fixed = "/proc/version"_S;
+    if (!BaseFile::fileExistsAtPath(fixed)) GTEST_SKIP() << "this system has no file that is sure to stay";
+    BaseInstalledAddon* addon = reopened("stuck");
+    addon->setValueForKey(Dict("paths-cluster"_S, Array(fixed), "path"_S, writeFile("loose", "1")), "stuck.all"_S);
+    EXPECT_FALSE(addon->removeAllResources());
+    EXPECT_EQ(contentOf("loose"), "(missing)");
+    EXPECT_EQ(json(reopened("stuck")->valueForKey("stuck.all"_S)), R"({"paths-cluster":["/proc/version"],"size":0})");
+}
+
+TEST_F(ContentPackages, MayConsistOfOthersButNotOfThemselves) {
+    offer("nest.a", {{"a", "A"}});
+    offer("nest.b", {{"b", "B"}, {"c", "C"}});
+    answer("/catalog/de/getBundleForKey/nest", R"({"bundles": [{"key": "nest"}, {"key": "nest.a"}, {"key": "../out"}, 7,
+        {"key": "nest.b", "bundles": [{"key": "nest"}]}]})");
+    auto* addon = BaseInstalledAddon::addonWithKey("nest"_S);
+    ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    EXPECT_EQ(log.count("which it includes"), 2);
+    EXPECT_EQ(addon->uninstalledCount(), 3u);
+    EXPECT_EQ(addon->getAllResources()->count(), 3u);
+    EXPECT_STREQ(addon->getStateImageName()->utf8(), "st_gray_big@3x.png");
+
+    auto* part = BaseInstalledAddon::addonWithKey("nest.b"_S);
+    part->setValueForKey(Dict("path"_S, writeFile("b", "old"), "hash"_S, "old"_S), "nest.b.b"_S);
+    part->save();
+    EXPECT_EQ(addon->updateCount(), 1u);
+    EXPECT_STREQ(addon->getStateStringForResource("nest.b.b"_S)->utf8(), "Update available");
+    EXPECT_TRUE(addon->removeResource("nest.b.b"_S, false));
+    EXPECT_FALSE(addon->hasLocalResources());
+}
+
+TEST_F(ContentPackages, ACatalogueThatFailsTellsNothing) {
+    auto* addon = make<BaseInstalledAddon>("fails"_S);
+    for (const char* bundle : {"<html>", "[1]", R"({"name": "but no list of files"})"}) {
+        answer("/catalog/de/getBundleForKey/fails", bundle);
+        EXPECT_FALSE(addon->loadCatalogDetailsIfNeeded()) << bundle;
+    }
+    EXPECT_EQ(log.count("result parsing failed"), 1);
+    EXPECT_EQ(log.count("server communication failed"), 1);
+    EXPECT_EQ(contentOf("fails.bir"), "(missing)");
+
+    BaseAddonsManager::sharedManager()->downloadResource(
+        Dict("key"_S, "../x"_S, "path"_S, server.url("/x.hpk"), "hash"_S, "0"_S), nullptr, false);
+    BaseAddonsManager::sharedManager()->downloadResource(Dict("path"_S, server.url("/x.hpk?token=secret")), nullptr,
+                                                         false);
+    EXPECT_EQ(queue->count(), 0);
+    EXPECT_EQ(log.count("Missing information"), 1);
+    EXPECT_EQ(log.count("secret"), 0);
+}
+
+TEST_F(ContentPackages, PeersBrowseTheCatalogue) {
+    answer("/catalog/getSets/a", R"([{"key": 1, "info": "no JSON"}])");
+    answer("/catalog/getSets/b%2Fc", R"([{"key": 2, "info": "{\"name\": \"two\"}"}])");
+    answer("/catalog/getSetContent/s", R"({"not": "a list"})");
+    answer("/catalog/de/getBundlesForCountry/CH?version=Unknown&app=Unknown&packages=0", "[3]");
+    BaseString* catalog = BaseRPC::callRPCWithLiterals("null"_S, "BaseStoreCatalog::sharedCatalog", "[]");
+    EXPECT_STREQ(BaseRPC::callRPCWithLiterals(catalog, "getBundlesForCountry", R"(["CH"])")->utf8(), "[3]");
+    EXPECT_STREQ(BaseRPC::callRPCWithLiterals(catalog, "getBundlesForSet", R"(["s"])")->utf8(), "[]");
+    EXPECT_EQ(json(BaseStoreCatalog::sharedCatalog()->getSets(Array("a"_S, "missing"_S, "b/c"_S))),
+              R"([{"info":"no JSON","key":1},{"key":2,"name":"two"}])");
+}
+
+TEST(InstalledPackageList, GroupsByKeyWithSubscriptionsFirst) {
+    const auto entry = [](const char* key, const char* name) { return Dict("key"_S, key, "name"_S, name); };
+    auto* list = make<BaseUserInstalledAddonManager>();
+    list->setLocalAddons_copy(Array(entry("ch.orbelk.free_database.worldwide.obstacles", "o"),
+                                    entry("ch.orbelk.free_database.x", "B"), entry("ch.orbelk.database.briefing", "a"),
+                                    entry("x.briefing", "x"), entry("ch.orbelk.group.g", "g"),
+                                    entry("com.brevik.corvane.toolchain.t", "t"), Dict()));
+    EXPECT_EQ(
+        json(list->getAddonsGroups()),
+        R"list(["Subscription packages","Aeronautical data (waypoints, airspaces, obstacles)","Custom maps","kDatabases","Service subscriptions"])list");
+    EXPECT_TRUE("a"_S->isEqual(list->getAddonsByGroups()->valueForKeyPath("kDatabases.0.name"_S)));
+}
