@@ -3,6 +3,9 @@
 #include "canvas/CKVEnvLObj.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "graphics/context/OGLDraw2D.h"
+#include "graphics/context/OGLFBO.h"
+#include "graphics/context/OGLShader.h"
 #include "graphics/context/RenderingContext.h"
 
 namespace {
@@ -20,6 +23,11 @@ void announceDestroyed(platform::GLContext context) {
 }
 
 }  // namespace
+
+OGLContext::OGLContext() = default;
+
+OGLContext::OGLContext(const platform::NativeWindow& window, platform::GLContext context, Ownership ownership)
+    : window_(window), context_(context), ownership_(ownership) {}
 
 OGLContext::~OGLContext() {
     if (!context_ || ownership_ == Borrowed) return;
@@ -83,4 +91,34 @@ void OGLContext::clearCurrentContext() {
     if (!slot) return;
     announceDestroyed(slot->context_);
     slot = nullptr;
+}
+
+// The canvas
+
+OGLDraw2D* OGLContext::getDraw2D() {
+    if (!draw2D_) draw2D_ = createDraw2D();
+    return draw2D_;
+}
+
+OGLDraw2D* OGLContext::createDraw2D() {
+    loadShaders();
+    return make<OGLDraw2D>(genericShader_, textureShader_);
+}
+
+void OGLContext::loadShaders() {
+    if (!genericShader_) genericShader_ = makeRetained<OGLShader>();
+    if (!textureShader_) textureShader_ = makeRetained<OGLShader>();
+    if (!genericShader_->hasSources()) genericShader_->loadShaderGeneric();
+    if (!textureShader_->hasSources()) textureShader_->loadShaderTexture();
+}
+
+void OGLContext::pushFBO(OGLFBO* target) {
+    if (target) targets_.emplace_back(target);
+}
+
+void OGLContext::popFBO() {
+    if (targets_.empty()) return;
+    targets_.back()->endRenderToTexture();
+    targets_.pop_back();
+    if (!targets_.empty()) targets_.back()->resumeRendering();
 }

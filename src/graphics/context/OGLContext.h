@@ -1,7 +1,13 @@
 #pragma once
 
+#include <vector>
+
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "platform/gl_surface.h"
+
+class OGLDraw2D;
+class OGLFBO;
+class OGLShader;
 
 /// The OpenGL context that a thread draws with. Textures and styles hear of a new or lost one by the notifications
 /// "ogl_context_created" and "ogl_context_destroyed", which reach them before the call that causes them returns.
@@ -11,9 +17,8 @@ public:
     enum Ownership { Owned, Borrowed };
 
     /// A wrapper without a context, which is made on the default window when it is first needed.
-    OGLContext() = default;
-    OGLContext(const platform::NativeWindow& window, platform::GLContext context, Ownership ownership)
-        : window_(window), context_(context), ownership_(ownership) {}
+    OGLContext();
+    OGLContext(const platform::NativeWindow& window, platform::GLContext context, Ownership ownership);
     ~OGLContext() override;
 
     /// The thread's context, current and made on demand; null when there can be none.
@@ -30,6 +35,18 @@ public:
     void deleteGLContext();
     platform::GLContext makeCurrent();
 
+    /// The canvas of this context, made on first use.
+    OGLDraw2D* getDraw2D();
+    /// Another one, with the same programs.
+    OGLDraw2D* createDraw2D();
+    /// Builds the canvas's programs where `oglShadersEnabled` has kept them from being built so far.
+    void loadShaders();
+
+    /// Rendering into the target must have begun.
+    void pushFBO(OGLFBO* target);
+    /// Ends rendering into the last target, and goes on with the one before it.
+    void popFBO();
+
 private:
     static Retained<OGLContext>& currentContextSlot();
     static inline int32_t loadId_ = 0;
@@ -37,4 +54,8 @@ private:
     platform::NativeWindow window_;
     platform::GLContext context_ = nullptr;
     Ownership ownership_ = Owned;
+
+    Retained<OGLShader> genericShader_, textureShader_;  ///< without a program where that can't be built
+    Retained<OGLDraw2D> draw2D_;
+    std::vector<Retained<OGLFBO>> targets_;
 };

@@ -41,3 +41,8 @@ inline bool rectContains(const LayerRect& rect, const LayerPoint& point) {
 
 inline LayerPoint centreOf(const LayerRect& rect) { return {rect.x + rect.width / 2, rect.y + rect.height / 2}; }
 inline LayerSize sizeOf(const LayerRect& rect) { return {rect.width, rect.height}; }
+
+inline BaseRectT<float> toFloat(const LayerRect& rect) {
+    return {static_cast<float>(rect.x), static_cast<float>(rect.y), static_cast<float>(rect.width),
+            static_cast<float>(rect.height)};
+}

@@ -1,14 +1,14 @@
 #pragma once
 
 #include <atomic>
+#include <vector>
 
 #include "core/containers/BaseArray.h"
 #include "core/values/BaseColor.h"
 #include "graphics/layers/LayerGeometry.h"
+#include "vectorengine/data/VEVector.h"
 
 struct BaseAffineTransform;
-template <class P>
-class BasePolygonT;
 class OGLDraw2D;
 class OGLStyle;
 class OGLText;
@@ -181,7 +181,6 @@ private:
 
     void layoutIfNeeded();
     void displayLayer(OGLDraw2D* draw);
-    bool hasBorder() const { return borderStyle_ && borderWidth_ > 0; }
 
     void renderThroughEngine();
     void drawShapeThroughEngine();
@@ -207,9 +206,9 @@ private:
     Retained<BaseColor> backgroundColor_, borderColor_;
     float borderWidth_ = 0;  ///< pixels
     float cornerRadius_ = 0;
-    Retained<BasePolygonT<LayerPoint>> roundedOutline_;  ///< for the engine; null where the corners are square
-    Retained<OGLStyle> backgroundStyle_, borderStyle_;   ///< for the canvas
-    Retained<OGLStyle> cacheStyle_;                      ///< holds the cached texture
+    std::vector<VEVector2> roundedOutline_;             ///< for the engine; empty where the corners are square
+    Retained<OGLStyle> backgroundStyle_, borderStyle_;  ///< for the canvas; none where there is no border
+    Retained<OGLStyle> cacheStyle_;                     ///< holds the cached texture
 
     Retained<OGLTouchHandler> touchHandler_;
     Retained<OGLTheme> appliedTheme_;

@@ -38,11 +38,13 @@ private:
     enum Orientation : uint8_t { Unknown = 0, Portrait = 1, Landscape = 3 };
 
     void applyRequests();
-    void prepareCanvas();
-    void drawLayers();
+    /// Brings the caches up to date; null where nothing can be drawn on the canvas.
+    OGLDraw2D* prepareCanvas();
+    void drawLayers(OGLDraw2D* canvas);
     void drawLayersThroughEngine();
-    void drawLayersOnCanvas();
+    void drawLayersOnCanvas(OGLDraw2D& canvas);
 
+    uint32_t preparedContext_ = 0;  ///< the one that the engine was last set up in
     Retained<OGLDraw2D> drawContext_;
     Retained<OGLVectorEngineLayer3D> mapLayer_;
     Retained<OGLVectorEngineLayerDbg> debugLayer_;

@@ -43,8 +43,6 @@ public:
     KeyValueSetResult setValueForKey(BaseObject* value, BaseString* key) override;
     BaseObject* valueForKey(BaseString*) override { return nullptr; }
 
-    void releaseGLResources() override;
-
     float rightInset = 0;  ///< kept free by the alignment `Right`
 
 protected:

@@ -19,7 +19,7 @@ public:
             OneFingerBegan,       ///< likewise
             LongPressBegan,       ///< likewise
             OneFingerMoved,       ///< a is the displacement since the gesture began
-            GestureEnded,         //
+            GestureEnded,         ///< nothing more
             TwoFingersBegan,      ///< a and b are the points
             TwoFingersLongPress,  ///< likewise
             TwoFingersMoved,      ///< a and b are the displacements
@@ -28,7 +28,7 @@ public:
             Wheel,                ///< a.x is the amount
         };
         Kind kind;
-        BasePointT<float> a = {0, 0}, b = {0, 0};
+        VEVector2 a = {0, 0}, b = {0, 0};
     };
 
     explicit OGLVectorEngineLayerBase(const LayerRect& frame);
@@ -50,13 +50,12 @@ protected:
 
 private:
     class TouchHandler;
-    using Point = BasePointT<float>;
 
     /// A gesture that a component has claimed.
     struct Gesture {
         Retained<VectorEngineComponent> component;
-        Point startA;
-        std::optional<Point> startB;  ///< of a second finger
+        VEVector2 startA;
+        std::optional<VEVector2> startB;  ///< of a second finger
         bool isLongPress;
     };
     /// Two fingers either pinch or rotate, whichever comes first.
@@ -69,8 +68,11 @@ private:
     void replay(const InputEvent& event);
     void beginTouches();
     void beginGesture(Gesture gesture);
-    void moveOneFinger(const Point& displacement);
-    void moveTwoFingers(const Point& displacementA, const Point& displacementB);
+    void moveOneFinger(const VEVector2& displacement);
+    void moveTwoFingers(const VEVector2& displacementA, const VEVector2& displacementB);
+    /// Where a finger is now, and its displacement in heights of the layer.
+    std::pair<VEVector2, VEVector2> fingerAfter(const VEVector2& start, const VEVector2& displacement) const;
+    /// False where the fingers do the other thing.
     bool settleOn(TwoFingerMotion motion);
     void endActiveGesture(bool isInterrupted);
 

@@ -49,8 +49,9 @@ public:
                   bool snapsToPixels);
     /// The height leaves room for an outline. Nothing for a null font.
     static LayerSize measureText(OGLText* font, BaseString* text);
-    /// Writes the byte offsets at which lines end, as many as there is room for, and returns their number. The blank or
-    /// line feed at such an offset belongs to neither line. None where a single character is too wide.
+    /// Writes the byte offsets at which lines end, as many as there is room for, and returns their number. A line feed
+    /// that ends a line stands at its offset, and so does the blank between wrapped words. None where a single
+    /// character is too wide.
     std::size_t breakLines(BaseString* text, Wrapping mode, double maxWidth, std::span<uint32_t> offsets);
 
 private:

@@ -8,6 +8,8 @@ class OGLTouchEvent final : public Object<"OGLTouchEvent"> {
 public:
     OGLTouchEvent(BaseString* identifier, const LayerPoint& point) : identifier(identifier), point(point) {}
 
+    bool isOfSameFinger(const OGLTouchEvent* other) const { return objectsAreEqual(identifier, other->identifier); }
+
     const Retained<BaseString> identifier;  ///< the same as long as the finger is down
     const LayerPoint point;                 ///< in the root layer
 };

@@ -22,7 +22,6 @@ public:
 
 private:
     void track(Touches touches);
-    void finishState();
     void startState(std::size_t fingers);
     void startOneFingerState();
     void startTwoFingersState();

@@ -37,7 +37,7 @@ class OGLOneFingerState final : public Object<"OGLOneFingerState", OGLTouchState
 public:
     /// The finger that is left of two makes no tap.
     OGLOneFingerState(OGLTouchHandler* handler, OGLTouchEvent* touch, bool isAfterTwoFingers);
-    ~OGLOneFingerState() override { finish(false); }
+    ~OGLOneFingerState() override { handler_->oneFingerStateFinished(false); }
 
     void touchesMoved(Touches touches) override;
     void touchesEnded(Touches touches) override;
@@ -63,7 +63,7 @@ public:
 
     void touchesMoved(Touches touches) override;
     void touchesEnded(Touches touches) override;
-    void finish(bool) override { cancelLongPress(); }
+    void finish(bool flag) override;
     void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
 
     static inline double longPressDelay = 1;  ///< seconds
