@@ -108,7 +108,7 @@ struct BaseCurlHttpRequest::Callbacks {
                                   Dict("BYTES_COMPLETED"_S, static_cast<int64_t>(now) + request->offset_,
                                        "BYTES_TOTAL"_S, static_cast<int64_t>(total) + request->offset_));
         }
-        return request->state_ == RequestStateCancelled;
+        return request->isAborted();
     }
 };
 
@@ -224,8 +224,8 @@ RequestError BaseCurlHttpRequest::run(const Job& job) {
 bool BaseCurlHttpRequest::waitBeforeRetry(double seconds) {
     constexpr double slice = 0.05;
     const double end = platform::monotonicSeconds() + seconds;
-    while (state_ != RequestStateCancelled && platform::monotonicSeconds() < end) sleep(slice);
-    return state_ != RequestStateCancelled;
+    while (!isAborted() && platform::monotonicSeconds() < end) sleep(slice);
+    return !isAborted();
 }
 
 BaseMutableBuffer* BaseCurlHttpRequest::sendGetRequest(BaseString* url) {

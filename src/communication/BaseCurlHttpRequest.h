@@ -28,6 +28,8 @@ public:
 
     /// Seconds for a whole transfer; 0 for no limit.
     void setTimeout(double seconds) { timeout_ = seconds; }
+    /// A transfer is given up once the test holds, which its thread asks at least every second. Set it before.
+    void abortWhen(std::function<bool()> test) { abortTest_ = std::move(test); }
     /// Sent with every transfer of this object, by name.
     BaseDictionary* headers() const { return headers_; }
 
@@ -79,6 +81,7 @@ private:
     RequestError attempt(const Job& job);
     RequestError attemptFile(const Job& job);
     RequestError transfer(const Job& job, int64_t offset);
+    bool isAborted() const { return state_ == RequestStateCancelled || (abortTest_ && abortTest_()); }
     bool waitBeforeRetry(double seconds);
 
     bool changeState(RequestState from, RequestState to);
@@ -88,6 +91,7 @@ private:
 
     const Retained<BaseDictionary> headers_ = makeRetained<BaseDictionary>();
     std::atomic<double> timeout_ = 0;
+    std::function<bool()> abortTest_;
     std::atomic<RequestState> state_ = RequestStateIdle;
     std::atomic<BaseCurlHttpRequestDelegate*> delegate_ = nullptr;
     Retained<RequestedItem> item_;  ///< of a download on the own thread

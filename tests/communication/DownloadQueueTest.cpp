@@ -8,9 +8,9 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
-#include "fixtures/HttpServer.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
+#include "server/HttpServer.h"
 
 namespace {
 

@@ -9,10 +9,10 @@
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/threads/mainThread.h"
-#include "fixtures/HttpServer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
+#include "server/HttpServer.h"
 
 namespace {
 

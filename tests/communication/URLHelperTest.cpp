@@ -5,8 +5,8 @@
 #include "core/io/BaseFile.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/BaseBuffer.h"
-#include "fixtures/HttpServer.h"
 #include "fixtures/TemporaryFolder.h"
+#include "server/HttpServer.h"
 
 TEST(URLHelper, AnInstallationNamesItsOwnServers) {
     auto* const settings = ConfigurationManager::sharedInstance();

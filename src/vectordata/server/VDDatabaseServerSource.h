@@ -123,22 +123,23 @@ private:
     TaskResult dispatch(Task& task);
     double longerPause(double pause) const { return pause == 0 ? pace.firstRetry : 2 * pause; }
     TaskResult retryLater(Task& task) const;
+    TaskResult failTask(BaseString* reason);
 
     // Tiles in the cache
     bool storeTile(uint32_t id, BaseString* md5, BaseObject* data);
     bool deleteTile(uint32_t id);
-    void scheduleCommit(BaseArray* changedTiles);
+    void scheduleCommit(uint32_t changedTile);
     void announceTiles(BaseArray* ids);
     CompactNumberSet* missingTiles(CompactNumberSet* tiles);
     bool isOnDisk(CompactNumberSet* tiles);
 
     // Requests
     BaseBuffer* sendRequest(BaseString* url, BaseString* body, double timeout, Task& task);
-    TaskResult failTask(BaseString* reason);
     void useMetadata(BaseDictionary* metadata);
     TaskResult downloadMetadata(Task& task);
     BaseDictionary* metadataFromAnswer(BaseBuffer* answer);
     void announceMetadata();
+    BaseString* batchQuery(const CompactNumberSet& tiles);
     TaskResult getTilesInfo(Task& task);
     TaskResult reloadMetadataAndRetry(Task& task);
     void queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries);
@@ -146,10 +147,12 @@ private:
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
 
     // Macro tiles
+    bool handsTilesOver() const { return isMacroSource() && processMacroTileName_; }
+    bool cameWithMacroTile(uint32_t id);
     void joinPair();
     bool askPartner(BaseString* request, BaseBuffer* macroTile);
     bool storeMacroTile(uint32_t id, BaseString* md5, BaseObject* data);
-    bool withdrawMacroTile(uint32_t id);
+    bool withdrawMacroTiles(const CompactNumberSet& ids);
     void processMacroTile(NotificationMessage& message);
     void deleteMacroTile(NotificationMessage& message);
     void forgetMacroTiles();
@@ -194,7 +197,7 @@ private:
     const double startTime_;
     Weak<VDDatabaseSourceAbstract> pair_;
     /// The messages between the members of a pair; null without one.
-    Retained<BaseString> processMacroTileName_, deleteMacroTileName_, forgetMacroTilesName_;
+    Retained<BaseString> processMacroTileName_, deleteMacroTileName_, cacheIsEmptyName_;
     std::mutex opening_;
 
     // Read by any thread.

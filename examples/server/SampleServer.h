@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "server/HttpServer.h"
+
+/// A stand-in for the servers that the engine talks to. Each service is a handler for the paths that begin with a
+/// prefix; tests can make any of them misbehave, and see what was asked.
+///
+/// Any thread may call. No handler runs any more once the server is gone.
+class SampleServer {
+public:
+    enum class Fault {
+        None,
+        Unavailable,  ///< status 503
+        NotFound,     ///< status 404
+        WebPage,      ///< status 200 with HTML, as from a hotel's network
+        WrongBytes,   ///< the right answer with one byte changed
+        BrokenLink,   ///< half of the right answer
+        Silence,      ///< no answer until the fault is changed
+    };
+
+    /// The system chooses a port for 0.
+    explicit SampleServer(uint16_t port = 0);
+    ~SampleServer();
+
+    bool isListening() const { return http_.isListening(); }
+    BaseString* url(const std::string& path = "") const { return http_.url(path); }
+
+    // Of several prefixes that fit a path, the longest counts.
+    /// An empty handler ends the service.
+    void serve(const std::string& prefix, HttpServer::Handler handler);
+    void setFault(const std::string& prefix, Fault fault);
+
+    /// From now on.
+    void recordRequests();
+    std::vector<HttpServer::Request> requests(const std::string& prefix) const;
+
+private:
+    class Switchboard;
+
+    const std::shared_ptr<Switchboard> switchboard_;
+    const HttpServer http_;
+};

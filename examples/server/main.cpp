@@ -1,0 +1,51 @@
+// Serves the sample world on this machine until it is ended.
+#include <charconv>
+#include <cstdio>
+#include <optional>
+
+#include "core/threads/BaseThread.h"
+#include "server/TileService.h"
+
+namespace {
+
+struct Options {
+    uint16_t port = 34580;
+    std::string world = SAMPLE_WORLD;
+};
+
+std::optional<Options> readOptions(const std::vector<std::string_view>& words) {
+    Options options;
+    if (words.size() % 2 != 0) return std::nullopt;
+    for (std::size_t i = 0; i < words.size(); i += 2) {
+        const std::string_view value = words[i + 1];
+        if (words[i] == "--world") {
+            options.world = value;
+            continue;
+        }
+        const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), options.port);
+        if (words[i] != "--port" || error != std::errc() || end != value.data() + value.size()) return std::nullopt;
+    }
+    return options;
+}
+
+int fail(const std::string& sentence) {
+    std::fprintf(stderr, "%s\n", sentence.c_str());
+    return 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const std::optional<Options> options = readOptions({argv + 1, argv + argc});
+    if (!options) return fail("Usage: sample_server [--port NUMBER] [--world FOLDER]");
+
+    const BaseAutoreleaseInstance pool;
+    SampleServer server(options->port);
+    if (!server.isListening()) return fail("Another program uses port " + std::to_string(options->port) + ".");
+    if (TileService(server).publishWorld(options->world) == 0)
+        return fail("The folder " + options->world + " holds no layers of tiles.");
+
+    std::printf("Serving at %s\n", server.url()->utf8());
+    std::fflush(stdout);
+    BaseThread::sleep(BaseThread::forever);
+}

@@ -1,0 +1,254 @@
+#include "vectordata/server/TileCache.h"
+
+#include <sqlite3.h>
+
+#include "core/formats/JSONParser.h"
+#include "core/io/BaseFile.h"
+#include "core/objects/Description.h"
+#include "core/sql/SQLCursor.h"
+#include "core/values/BaseBuffer.h"
+#include "core/values/BaseDate.h"
+#include "vectordata/server/tileMessages.h"
+
+namespace {
+
+constexpr int32_t version = 12;
+std::atomic<int64_t> totalSize = 0;
+
+// The vacuum mode can be chosen only before the first write.
+constexpr BaseString* schema = R"(
+    PRAGMA auto_vacuum = INCREMENTAL;
+    CREATE TABLE "bake"("version" INTEGER, "metadata" TEXT, "current_tag" TEXT, "tag_tiles_list" BLOB);
+    CREATE TABLE "tiles"("id" INTEGER PRIMARY KEY, "md5" TEXT, "data" BLOB);
+    CREATE TABLE "areas"("id" INTEGER PRIMARY KEY, "name" TEXT, "checksum" TEXT, "creation_time" REAL_s,
+                         "expired_time" REAL_s, "tag" TEXT, "tiles_list" BLOB);
+    CREATE INDEX "areas_name" ON "areas"("name");)"_S;
+
+bool createTables(SQLWrapper* database) {
+    return database->executeQuery(schema) &&
+           database->executeQuery("INSERT INTO `bake` VALUES(?,?,?,?)"_S, version, nullptr, nullptr, nullptr);
+}
+
+bool hasOurVersion(SQLWrapper* database) {
+    int32_t found = 0;
+    return database->executeQuery("SELECT version FROM bake"_S, &found) && found == version;
+}
+
+bool hasTransaction(SQLWrapper* database) {
+    return database->connection() && !sqlite3_get_autocommit(database->connection());
+}
+
+/// About what a row takes in the file.
+int64_t costOfRow(int64_t dataLength) { return dataLength + 3 * (dataLength / 1024) + 70; }
+
+}  // namespace
+
+// The file and its transactions
+
+TileCache::~TileCache() {
+    release(database_);
+    setSize(0);
+}
+
+bool TileCache::open() {
+    SQLWrapper* database = SQLWrapper::open(path, SQLMode::Keep16Statements, createTables, hasOurVersion);
+    if (!database) return false;
+    database_ = retain(database);
+    readTag(database);
+    write("UPDATE areas SET expired_time=? WHERE expired_time IS NULL"_S, BaseDate::currentTime());
+    return true;
+}
+
+void TileCache::readTag(SQLWrapper* database) {
+    BaseString* tag = nullptr;
+    BaseBuffer* tiles = nullptr;
+    database->executeQuery("SELECT current_tag, tag_tiles_list FROM bake"_S, &tag, &tiles);
+    tag_ = tag;
+    tagTiles_ = decodeTileList(tiles);
+    isInTransaction_ = hasUnsavedTiles_ = false;
+    setSize(BaseFile::fileSizeAtPath(path));
+}
+
+bool TileCache::recoverFromRollback(SQLWrapper* database) {
+    if (!isInTransaction_ || hasTransaction(database)) return false;
+    readTag(database);
+    return true;
+}
+
+bool TileCache::beginTransaction(SQLWrapper* database) {
+    recoverFromRollback(database);
+    // The source that this one replaces may still have a transaction open on the connection that both share.
+    isInTransaction_ = hasTransaction(database) || database->executeQuery("BEGIN"_S);
+    return isInTransaction_;
+}
+
+template <class... A>
+bool TileCache::write(BaseString* sql, const A&... arguments) {
+    SQLWrapper* database = database_;
+    const auto lock = database->scopedLock();
+    if (beginTransaction(database) && database->executeQuery(sql, arguments...)) return true;
+    recoverFromRollback(database);
+    return false;
+}
+
+bool TileCache::commit() {
+    BaseAutoreleaseInstance pool;
+    BaseBuffer* tiles = hasUnsavedTiles_ ? encodeTileList(*tagTiles_) : nullptr;
+    SQLWrapper* database = database_;
+    const auto lock = database->scopedLock();
+    if (recoverFromRollback(database)) return false;
+    if (tiles && !write("UPDATE bake SET tag_tiles_list=?"_S, tiles)) return false;
+    if (!isInTransaction_) return true;
+    if (!write("COMMIT"_S)) return false;
+    isInTransaction_ = hasUnsavedTiles_ = false;
+    freedPages_ = 0;
+    setSize(BaseFile::fileSizeAtPath(path));
+    return true;
+}
+
+void TileCache::setSize(int64_t bytes) { totalSize += bytes - size_.exchange(bytes); }
+
+int64_t TileCache::sizeOfAllCaches() { return totalSize; }
+
+// Metadata
+
+BaseDictionary* TileCache::readMetadata() {
+    BaseString* text = nullptr;
+    database_.load()->executeQuery("SELECT metadata FROM bake"_S, &text);
+    return cast<BaseDictionary>(JSONParser::parseJSON(text, true));
+}
+
+bool TileCache::saveMetadata(BaseDictionary* metadata, BaseString* tag) {
+    using namespace describe;
+    BaseString* text = BaseObject::toString(metadata, JSON | Compact | SortKeys | Relaxed | Base64Binary);
+    SQLWrapper* database = database_;
+    const auto lock = database->scopedLock();
+    if (write("UPDATE bake SET metadata=?, current_tag=?"_S, text, tag)) {
+        if (!objectsAreEqual(tag, tag_)) {
+            tag_ = tag;
+            tagTiles_ = makeRetained<CompactNumberSet>();
+            hasUnsavedTiles_ = true;
+        }
+        if (commit()) return true;
+    }
+    if (hasTransaction(database)) database->executeQuery("ROLLBACK"_S);
+    recoverFromRollback(database);
+    return false;
+}
+
+// Tiles
+
+std::optional<TileCache::Row> TileCache::row(int64_t id) {
+    SQLWrapper* database = database_;
+    constexpr BaseString* sql =
+        "SELECT length(data), md5, CASE typeof(data) WHEN 'integer' THEN data END FROM tiles WHERE id=?"_S;
+    Row found;
+    BaseNumber* code = nullptr;
+    if (!database || !database->executeQuery(sql, id, &found.length, &found.md5, &code)) return std::nullopt;
+    if (code) found.code = code->intValue();
+    return found;
+}
+
+BaseObject* TileCache::data(int64_t id) {
+    SQLWrapper* database = database_;
+    BaseObject* found = nullptr;
+    return database && database->executeQuery("SELECT data FROM tiles WHERE id=?"_S, id, &found) ? found : nullptr;
+}
+
+bool TileCache::isEmpty() {
+    bool hasTiles = true;
+    database_.load()->executeQuery("SELECT EXISTS(SELECT 1 FROM tiles)"_S, &hasTiles);
+    return !hasTiles;
+}
+
+bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
+    const std::optional<Row> old = row(signedId(id));
+    if (!write("INSERT OR REPLACE INTO tiles VALUES(?,?,?)"_S, signedId(id), md5, data)) return false;
+    auto* bytes = cast<BaseBuffer>(data);
+    setSize(size_ + costOfRow(bytes ? static_cast<int64_t>(bytes->length()) : 1) - (old ? costOfRow(old->length) : 0));
+    if (md5)
+        tagTiles_->insert(id);
+    else
+        tagTiles_->remove(id);
+    hasUnsavedTiles_ = true;
+    return true;
+}
+
+void TileCache::confirm(uint32_t id) { hasUnsavedTiles_ |= tagTiles_->insert(id); }
+
+bool TileCache::distrust(uint32_t id) {
+    if (!write("UPDATE tiles SET md5=NULL WHERE id=?"_S, signedId(id))) return false;
+    hasUnsavedTiles_ |= tagTiles_->remove(id);
+    return true;
+}
+
+bool TileCache::remove(uint32_t id) {
+    const std::optional<Row> old = row(signedId(id));
+    if (!old) return true;
+    if (!write("DELETE FROM tiles WHERE id=?"_S, signedId(id))) return false;
+    setSize(size_ - costOfRow(old->length));
+    tagTiles_->remove(id);
+    hasUnsavedTiles_ = true;
+
+    constexpr int64_t lengthWorthAVacuum = 100, pagesWorthACommit = 100;
+    if (old->length > lengthWorthAVacuum) vacuum();
+    return freedPages_ <= pagesWorthACommit || commit();
+}
+
+void TileCache::vacuum() {
+    int64_t pages = 0;
+    database_.load()->executeQuery("PRAGMA freelist_count"_S, &pages);
+    if (pages > 0 && write("PRAGMA incremental_vacuum;"_S)) freedPages_ += pages;
+}
+
+// Areas
+
+CompactNumberSet* TileCache::extendArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles) {
+    int64_t id = 0;
+    BaseBuffer* listed = nullptr;
+    if (database_.load()->executeQuery(
+            "SELECT id,tiles_list FROM areas WHERE name=? AND checksum=? AND tag=? AND expired_time IS NULL"_S, name,
+            checksum, tag_.get(), &id, &listed)) {
+        CompactNumberSet* all = decodeTileList(listed);
+        if (all->unite(*tiles)) write("UPDATE areas SET tiles_list=? WHERE id=?"_S, encodeTileList(*all), id);
+        return all;
+    }
+    expireArea(name);
+    write("INSERT INTO `areas` VALUES(NULL,?,?,?,NULL,?,?)"_S, name, checksum, BaseDate::currentTime(), tag_.get(),
+          encodeTileList(*tiles));
+    return tiles;
+}
+
+void TileCache::expireArea(BaseString* name) {
+    write("UPDATE areas SET expired_time=? WHERE name=? AND expired_time IS NULL"_S, BaseDate::currentTime(), name);
+}
+
+CompactNumberSet* TileCache::outdatedAreaRows(bool onlyOldest) {
+    auto* rows = make<CompactNumberSet>();
+    constexpr BaseString* sql = "SELECT id FROM areas WHERE expired_time IS NOT NULL ORDER BY creation_time LIMIT ?"_S;
+    uint32_t id = 0;
+    for (SQLCursor area(database_, sql, onlyOldest ? 1 : -1, &id); area.hasRow; ++area) rows->insert(id);
+    return rows;
+}
+
+CompactNumberSet* TileCache::tilesListedOnlyBy(const CompactNumberSet& rows) {
+    // Row by row, so that loaders get their tiles meanwhile.
+    SQLWrapper* database = database_;
+    const auto withTilesOf = [=](int64_t row, auto use) {
+        BaseAutoreleaseInstance pool;
+        BaseBuffer* listed = nullptr;
+        database->executeQuery("SELECT tiles_list FROM areas WHERE id=?"_S, row, &listed);
+        use(*decodeTileList(listed));
+    };
+    auto* tiles = make<CompactNumberSet>();
+    BaseTypedArray<BaseNumber>* allRows = nullptr;
+    if (!database->executeQuery("SELECT id FROM areas"_S, &allRows)) return tiles;
+
+    for (const uint32_t row : rows.numbers()) withTilesOf(row, [=](const auto& listed) { tiles->unite(listed); });
+    for (BaseNumber* row : *allRows)
+        if (!rows.contains(static_cast<uint32_t>(row->longLongValue())))
+            withTilesOf(row->longLongValue(), [=](const auto& listed) { tiles->subtract(listed); });
+    return tiles;
+}
+
+void TileCache::removeAreaRow(uint32_t row) { write("DELETE FROM areas WHERE id=?"_S, row); }

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <atomic>
+#include <optional>
+
+#include "core/sql/SQLWrapper.h"
+#include "vectordata/server/CompactNumberSet.h"
+
+/// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the
+/// current tag, and which areas needed which.
+///
+/// All changes between two commits are one transaction, so that the file agrees with itself whenever the program ends.
+/// Where SQLite gives a transaction up, the cache goes back to what the file holds. The source's thread alone changes
+/// it and looks at tag and areas; any thread may read tiles and sizes.
+class TileCache {
+public:
+    /// No tile: under this identifier the server lists the tiles that it has. It is -1 in the file and in requests.
+    static constexpr uint32_t tileListId = 0xFFFFFFFF;
+    /// Deeper tiles have identifiers of more than 32 bits.
+    static constexpr int32_t deepestLevel = 12;
+    static constexpr int64_t signedId(uint32_t id) { return id == tileListId ? int64_t{-1} : int64_t{id}; }
+
+    explicit TileCache(BaseString* path) : path(path) {}
+    ~TileCache();
+
+    /// A file of another version or kind begins anew.
+    bool open();
+    bool isOpen() const { return database_ != nullptr; }
+    /// False when changes have been lost or still wait.
+    bool commit();
+    bool hasUnsavedTiles() const { return hasUnsavedTiles_; }
+
+    const Retained<BaseString> path;
+    /// In bytes; between commits an estimate.
+    int64_t size() const { return size_; }
+    static int64_t sizeOfAllCaches();
+
+    // Metadata
+
+    /// Null before any were saved.
+    BaseDictionary* readMetadata();
+    /// Commits, or else changes nothing. Under a new tag no tile is valid yet.
+    bool saveMetadata(BaseDictionary* metadata, BaseString* tag);
+    BaseString* tag() const { return tag_; }
+
+    // Tiles
+
+    struct Row {
+        int64_t length = 0;           ///< of the data
+        BaseString* md5 = nullptr;    ///< null while the tile must not be relied on
+        std::optional<int32_t> code;  ///< in place of bytes
+    };
+    std::optional<Row> row(int64_t id);
+    /// A buffer, a number for a code, or null.
+    BaseObject* data(int64_t id);
+    bool isEmpty();
+    /// The tiles that are valid under the current tag.
+    const CompactNumberSet& tagTiles() const { return *tagTiles_; }
+
+    /// The tile is then valid, if it has a checksum. After a failure the old row is still there.
+    bool store(uint32_t id, BaseString* md5, BaseObject* data);
+    /// Makes a stored tile valid under the current tag.
+    void confirm(uint32_t id);
+    /// Takes validity and checksum from a tile, so that it will be fetched again.
+    bool distrust(uint32_t id);
+    bool remove(uint32_t id);
+    /// Gives the room of removed tiles back to the disk.
+    void vacuum();
+
+    // Areas: a row for each state of an area, outdated once the area has another
+
+    /// Adds tiles to the current row for that checksum and tag, which is made if need be. Returns all of its tiles.
+    CompactNumberSet* extendArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles);
+    void expireArea(BaseString* name);
+    CompactNumberSet* outdatedAreaRows(bool onlyOldest);
+    /// The tiles that no other row lists.
+    CompactNumberSet* tilesListedOnlyBy(const CompactNumberSet& rows);
+    void removeAreaRow(uint32_t row);
+
+private:
+    template <class... A>
+    bool write(BaseString* sql, const A&... arguments);
+    bool beginTransaction(SQLWrapper* database);
+    /// Looks whether SQLite has ended the transaction by itself, and then forgets what was lost with it.
+    bool recoverFromRollback(SQLWrapper* database);
+    void readTag(SQLWrapper* database);
+    void setSize(int64_t bytes);
+
+    std::atomic<SQLWrapper*> database_ = nullptr;  ///< owned; set once
+    std::atomic<int64_t> size_ = 0;
+    Retained<BaseString> tag_;
+    Retained<CompactNumberSet> tagTiles_ = makeRetained<CompactNumberSet>();
+    bool isInTransaction_ = false;
+    bool hasUnsavedTiles_ = false;
+    int64_t freedPages_ = 0;  ///< since the last commit
+};

@@ -1,0 +1,159 @@
+#include "vectordata/server/VDCacheAreasSettings.h"
+
+#include <cmath>
+
+#include "aeronautics/routes/RouteOutline.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/remote/RemoteClass.h"
+#include "core/sql/SQLWrapper.h"
+#include "core/text/numberText.h"
+#include "core/values/BaseBuffer.h"
+#include "core/values/UnitText.h"
+#include "core/values/unitKind.h"
+
+namespace {
+
+constexpr BaseString* schema =
+    R"(CREATE TABLE "areas"("name" TEXT PRIMARY KEY, "location" TEXT, "type" INTEGER, "radius" REAL_m, "timestamp" REAL_s) WITHOUT ROWID;
+CREATE UNIQUE INDEX areaTimestamps ON areas(timestamp);)"_S;
+
+SQLWrapper* openDatabase() {
+    return SQLWrapper::openWithCreationQuery(
+        StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S),
+        SQLMode::ReadWrite, schema, [](SQLWrapper* database) { return database->hasColumn("areas"_S, "timestamp"_S); });
+}
+
+/// Null where a point has no position.
+BaseString* locationOf(std::span<const CartesianGeoPointT<double>> points) {
+    std::string ids;
+    for (const auto& point : points) {
+        const uint64_t id = point.toCubic(anyFace).mortonID();
+        if (id == CubicGeoPointT<double>::invalidMortonID) return nullptr;
+        ids += (ids.empty() ? "" : ",") + std::to_string(id);
+    }
+    return str(ids);
+}
+
+UnitVectorPolygon* pointsOfLocation(BaseString* location) {
+    auto* points = make<UnitVectorPolygon>();
+    for (BaseString* part : *location->componentsSeparatedByString(","_S)) {
+        const auto id = static_cast<uint64_t>(BaseString::longLongValue(part, -1));
+        if (id < CubicGeoPointT<double>::invalidMortonID)
+            points->appendPoint(CubicGeoPointT<double>::fromMortonID(id).toCartesian());
+    }
+    return points;
+}
+
+/// The column turns text that reads as a number into one, and "007" would be the same area as "7". Bytes stay.
+BaseObject* timestampOfWaypoint(BaseString* name) {
+    const std::string_view text = name->trim()->view();
+    const auto number = numberText::scanDouble(text);
+    if (number && number->length == text.size()) return BaseBuffer::bufferWithBytes(name->utf8(), name->length());
+    return name;
+}
+
+const RemoteClass<VDCacheAreasSettings> remote{
+    {"static VDCacheAreasSettings* shared()", &VDCacheAreasSettings::shared, describe::ByReference},
+    {"void addOrUpdateWaypointNeighborhood(BaseString* waypointName, CartesianGeoPoint location, Distance radius)",
+     [](VDCacheAreasSettings* settings, BaseString* name, BaseDictionary* location, double radius) {
+         settings->addOrUpdateWaypointNeighborhood(name, CartesianGeoPointT<double>::fromDictionary(orEmpty(location)),
+                                                   radius);
+     }},
+    {"void addOrUpdateRouteNeighborhood(Time timestamp, BaseString* routeName, BaseCartesianPolygon* routePoly, "
+     "Distance radius)",
+     &VDCacheAreasSettings::addOrUpdateRouteNeighborhood},
+    {"void removeNeighborhood(BaseString* areaName)", &VDCacheAreasSettings::removeNeighborhood},
+    {"BaseStringArray* getNeighborhoodNameList()", &VDCacheAreasSettings::getNeighborhoodNameList},
+    {"BaseDictionary* getAllAreas()", &VDCacheAreasSettings::getAllAreas},
+};
+
+}  // namespace
+
+VDCacheAreasSettings* VDCacheAreasSettings::shared() { return sharedInstance<VDCacheAreasSettings>(); }
+
+VDCacheAreasSettings::VDCacheAreasSettings() : database_(openDatabase()), areas_(make<BaseDictionary>()) {
+    load();
+    for (BaseString* name : {"route_name_did_change"_S, "route_did_save"_S})
+        NotificationCenter::subscribe(this, name, &VDCacheAreasSettings::followRoute);
+}
+
+VDCacheAreasSettings::~VDCacheAreasSettings() = default;
+
+void VDCacheAreasSettings::addOrUpdateWaypointNeighborhood(BaseString* waypointName,
+                                                           const CartesianGeoPointT<double>& location, double radius) {
+    BaseAutoreleaseInstance pool;
+    BaseString* id = locationOf({&location, 1});
+    if (!waypointName || !id || !std::isfinite(radius)) return;
+    store(waypointName, id, kAreaTypeWaypoint, radius, timestampOfWaypoint(waypointName));
+    logInfo("UserCachedArea %1@", Dict("Radius"_S, formatDoubleWithUnits(nullptr, radius, unitKind::Distance)));
+}
+
+void VDCacheAreasSettings::addOrUpdateRouteNeighborhood(double timestamp, BaseString* routeName,
+                                                        UnitVectorPolygon* route, double radius) {
+    BaseAutoreleaseInstance pool;
+    BaseString* ids = route ? locationOf(route->points()) : ""_S;
+    if (routeName && ids && std::isfinite(timestamp + radius))
+        store(routeName, ids, kAreaTypeRoute, radius, boxed(timestamp));
+}
+
+void VDCacheAreasSettings::removeNeighborhood(BaseString* areaName) {
+    if (database_) database_->executeQuery("DELETE FROM `areas` WHERE `name`=?"_S, areaName);
+    announceChange(areaName);
+}
+
+void VDCacheAreasSettings::store(BaseString* name, BaseString* location, AreaType type, double radius,
+                                 BaseObject* timestamp) {
+    // In one step this removes both the row of that name and the row of that timestamp.
+    if (database_)
+        database_->executeQuery(R"(INSERT OR REPLACE INTO "areas" VALUES(?,?,?,?,?))"_S, name, location, type, radius,
+                                timestamp);
+    announceChange(name);
+}
+
+void VDCacheAreasSettings::load() {
+    if (!database_) return;
+    BaseAutoreleaseInstance pool;
+    const auto lock = database_->scopedLock();  // so that of two readings the later one stays
+    BaseArray* rows = nullptr;
+    if (!database_->executeQuery("SELECT * FROM `areas`"_S, &rows)) return;
+    auto* areas = make<BaseDictionary>();
+    for (auto* row : ItemsOf<BaseDictionary>(rows)) {
+        using namespace describe;
+        row->setObjectForKey(BaseMD5::md5HexOfObject(row, JSON | Compact | SortKeys), "md5"_S);
+        areas->setObjectForKey(row, row->stringForKey("name"_S, ""_S));
+    }
+    areas_.set(areas);
+}
+
+void VDCacheAreasSettings::announceChange(BaseString* name) {
+    BaseAutoreleaseInstance pool;
+    load();
+    NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, Dict("area"_S, name), this);
+}
+
+void VDCacheAreasSettings::followRoute(NotificationMessage& message) {
+    auto* route = dynamic_cast<RouteOutline*>(message.data->objectForKey("route"_S));
+    if (!route) return;
+    const double timestamp = BaseString::doubleValue(route->getOriginalTimestamp(), std::nan(""));
+    for (auto* area : ItemsOf<BaseDictionary>(getAllAreas()->allValues())) {
+        auto* known = area->objectForKey<BaseNumber>("timestamp"_S);
+        if (!known || known->doubleValue() != timestamp) continue;
+        BaseString* name = formatted("%s (%s)", orEmpty(route->getName()), orEmpty(route->getDescription(true)));
+        return addOrUpdateRouteNeighborhood(timestamp, name, unitVectorsOf(route->getWaypointsPolygon()),
+                                            routeHalfWidth);
+    }
+}
+
+AreaShape* VDCacheAreasSettings::polygonsOfArea(BaseDictionary* area) {
+    constexpr double tolerance = 10;  // metres
+    BaseAutoreleaseInstance pool;
+    UnitVectorPolygon* points = pointsOfLocation(area->stringForKey("location"_S, ""_S));
+    const double radius = area->doubleForKey("radius"_S);
+    if (points->pointCount() == 0 || !(radius > 0)) return pool.keep(make<AreaShape>());
+    if (area->intForKey("type"_S) == kAreaTypeRoute) return pool.keep(corridorAlong(points, radius));
+    return pool.keep(circleAround(points->pointAt(0), radius, tolerance));
+}

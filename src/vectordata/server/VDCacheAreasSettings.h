@@ -1,0 +1,44 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+#include "core/values/LockedObjectSlot.h"
+#include "vectordata/server/areaShapes.h"
+
+class NotificationMessage;
+class SQLWrapper;
+
+/// The areas whose map the user wants to have without a network: circles around waypoints and corridors along routes.
+/// A corridor follows its route when that is saved or renamed.
+///
+/// One shared instance, for any thread. Each change is announced with "kVDUserCachedAreaListChanged".
+class VDCacheAreasSettings final : public Object<"VDCacheAreasSettings"> {
+public:
+    enum AreaType : int32_t { kAreaTypeWaypoint = 0, kAreaTypeRoute = 1 };
+
+    static VDCacheAreasSettings* shared();
+    VDCacheAreasSettings();
+    ~VDCacheAreasSettings() override;
+
+    // Both replace the area of that name. Radii are metres. Without a name, or with NaN anywhere, nothing happens.
+    void addOrUpdateWaypointNeighborhood(BaseString* waypointName, const CartesianGeoPointT<double>& location,
+                                         double radius);
+    /// Also replaces the area of the route that was first made at that time, whatever its name was.
+    void addOrUpdateRouteNeighborhood(double timestamp, BaseString* routeName, UnitVectorPolygon* route, double radius);
+    void removeNeighborhood(BaseString* areaName);
+
+    BaseTypedArray<BaseString>* getNeighborhoodNameList() { return getAllAreas()->allKeysAsStrings(); }
+    /// Under each name "name", "location", "type", "radius", "timestamp" and the "md5" of these. Never changes.
+    BaseDictionary* getAllAreas() { return areas_.get(); }
+    /// Of one such record.
+    static AreaShape* polygonsOfArea(BaseDictionary* area);
+
+private:
+    /// An area is known by its timestamp.
+    void store(BaseString* name, BaseString* location, AreaType type, double radius, BaseObject* timestamp);
+    void load();
+    void announceChange(BaseString* name);
+    void followRoute(NotificationMessage& message);
+
+    const Retained<SQLWrapper> database_;  ///< null when the file can't be opened
+    LockedObjectSlot<BaseDictionary> areas_;
+};

@@ -1,0 +1,287 @@
+// The source's life, the loop of its thread, and the tiles in its cache.
+#include "vectordata/server/VDDatabaseServerSource.h"
+
+#include "communication/BaseConnectivityManager.h"
+#include "communication/URLHelper.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/dataFolders.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/threads/BaseTimer.h"
+#include "core/threads/logExceptions.h"
+#include "platform/clock.h"
+#include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/server/TaskLog.h"
+#include "vectordata/server/TileCache.h"
+
+namespace {
+
+/// Sources of other servers, layers or kinds never share a file.
+BaseString* defaultCachePath(BaseString* serverURL, BaseString* layerText, uint32_t options) {
+    const char* kind = "";
+    if (options & VDDatabaseServerSource::Macro) kind = "_Macro";
+    if (options & VDDatabaseServerSource::Display) kind = "_Display";
+    BaseString* digest = BaseMD5::md5HexOfString(formatted("%S%s", serverURL, kind));
+    return tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText));
+}
+
+}  // namespace
+
+// Life
+
+VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewFinder* finder, uint32_t options,
+                                               BaseString* serverURL, BaseString* cacheFileName,
+                                               BaseString* taskLogPath)
+    : layer_(static_cast<VDServerLayer>(layer)),
+      options_(options),
+      layerText_(BaseString::stringWithUnsigned(layer)),
+      serverURL_(serverURL ? serverURL : orEmpty(URLHelper::sharedInstance()->getTileServerURL())),
+      taskLogPath_(taskLogPath),
+      finder_(finder),
+      cache_(std::make_unique<TileCache>(
+          cacheFileName ? StoragePaths::cacheDirectory()->stringByAppendingPathComponent(cacheFileName)
+                        : defaultCachePath(serverURL_, layerText_, options))),
+      startTime_(platform::monotonicSeconds()) {
+    useMetadata(nullptr);
+    observeSettings();
+    answerWithCachePath();
+}
+
+VDDatabaseServerSource::~VDDatabaseServerSource() = default;
+
+void VDDatabaseServerSource::observeSettings() {
+    auto* settings = ConfigurationManager::sharedInstance();
+    const auto readRewriting = [this, settings] {
+        urlMatch_ = settings->getStringValue("VoskelTileURLMatch"_S);
+        urlReplacement_ = settings->getStringValue("VoskelTileURLReplacement"_S);
+    };
+    for (BaseString* key : {"VoskelTileURLMatch"_S, "VoskelTileURLReplacement"_S})
+        settings->addObserver(
+            this, key, [=](ConfigurationMessage&) { readRewriting(); }, NotifySubscriberThread);
+    readRewriting();
+
+    const Retained<BaseString> tagKey = formatted("%s.%s", "VoskelTileLayerTag", layerText_.get());
+    const auto followTag = [this, settings, tagKey](ConfigurationMessage&) {
+        userTag_.set(settings->getStringValue(tagKey));
+        tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
+    };
+    settings->addObserver(this, tagKey, followTag, NotifySubscriberThread);
+    userTag_.set(settings->getStringValue(tagKey));
+}
+
+bool VDDatabaseServerSource::open() {
+    BaseAutoreleaseInstance pool;
+    std::lock_guard lock(opening_);
+    return cache_->isOpen() || init();
+}
+
+bool VDDatabaseServerSource::init() {
+    if (options_ & (Record | Replay)) {
+        BaseString* path = taskLogPath_ ? taskLogPath_.get() : cache_->path->stringByReplacingPathExtension("csv"_S);
+        const auto begin = options_ & Replay ? TaskLog::beginReplay : TaskLog::beginRecording;
+        taskLog_ = begin(path, cache_->path, startTime_);
+        if (!taskLog_) {
+            logError("Cannot use the task log %S", path);
+            return false;
+        }
+    }
+    logDebug("Using cache file for raster %s", cache_->path.get());
+    if (!cache_->open()) return false;
+
+    BaseDictionary* metadata = cache_->readMetadata();
+    useMetadata(metadata);
+    tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,
+               metadataContext_);
+    tasks_.newAreaContext("#TileList"_S);  // takes the number 0, whose tasks a replay passes over
+    decodeTilesList();
+
+    joinPair();
+    subscribeToChanges();
+    answerQueries();
+    BaseTimer::startTimer(
+        pace.maintenanceInterval, this, [this] { onMaintenanceTimer(); }, 0, BaseTimer::OnOwnersThread);
+    runOnThread([this] { refreshAreas(); });
+    return startThread();
+}
+
+void VDDatabaseServerSource::subscribeToChanges() {
+    const auto on = [this](std::initializer_list<BaseString*> names, std::function<void()> handler) {
+        NotificationCenter::subscribeLambdaToNames(
+            this, names, [handler = std::move(handler)](NotificationMessage&) { handler(); }, NotifySubscriberThread);
+    };
+    on({"VDDatabaseServerSource::triggerStepCacheShrink()"_S}, [this] { queueShrink(false, "#CacheClean"_S); });
+    on({"VDDatabaseServerSource::triggerMaximumCacheShrink()"_S}, [this] { queueShrink(true, "#MaxCacheShrink"_S); });
+    on({"base_connectivity_state_changed"_S, "kLowDiskSpaceStateChanged"_S}, [this] {
+        // After hours without a network the next try would be hours away.
+        if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) tasks_.hasten(Job::kDownloadMetadata);
+        refreshAreas();
+    });
+    if (!isMacroSource())
+        on({"kMsgTilesInViewChanged"_S, "kMsgVectorMetadataDownloaded"_S}, [this] { updateDisplayAreas(); });
+    if (isDisplaySource()) return;
+
+    on({"route_manager_use_route"_S, "route_did_change"_S, "route_manager_clear_route"_S},
+       [this] { updateCurrentRouteArea(); });
+    on({"kVDUserCachedAreaListChanged"_S}, [this] { updateUserCachedAreas(); });
+    const auto followAircraft = [this](NotificationMessage& message) {
+        const auto position = BaseGeoPoint::fromDictionaryKeys(message.data, "llo_wgs"_S, "lla_wgs"_S);
+        if (!position.isValid()) return;
+        aircraft_ = position;
+        updateUserLocationArea();
+    };
+    NotificationCenter::subscribe(this, "vtxtUpd"_S, followAircraft, NotifySubscriberThread);
+}
+
+bool VDDatabaseServerSource::beginUse() {
+    if (useCount_++ == 0) NotificationCenter::notify("kMsgTilesInViewChanged"_S, nullptr, this);
+    return true;
+}
+
+// The thread
+
+void VDDatabaseServerSource::threadMethod() {
+    runLoggingExceptions("Tile-server source", [this] {
+        if (options_ & Replay)
+            playbackThreadMethod();
+        else
+            runTasks();
+    });
+    cache_->commit();
+}
+
+void VDDatabaseServerSource::runTasks() {
+    for (int32_t taken = 0; isRunning();) {
+        BaseAutoreleaseInstance pool;
+        if (std::optional<Task> task = tasks_.takeNext()) {
+            runTask(*task);
+            ++taken;
+        } else if (taken > 0) {
+            runLoggingExceptions("Observer of an idle source", [&] {
+                NotificationCenter::notify("kMsgServerSourceIdle"_S, Dict("done"_S, std::exchange(taken, 0)), this);
+            });
+        } else {
+            waitForQueuedWork(tasks_.secondsUntilNext());
+        }
+    }
+}
+
+void VDDatabaseServerSource::runTask(Task& task) {
+    const Context owner = task.owner.lock();  // a task may replace its own context, and the log still names it
+    const bool comesAgain = owner && executeTask(task) == kTaskRetry;
+    if (taskLog_) taskLog_->write(task);
+    if (comesAgain) tasks_.addAgain(std::move(task));
+}
+
+void VDDatabaseServerSource::playbackThreadMethod() {
+    while (isRunning()) {
+        BaseAutoreleaseInstance pool;
+        tasks_.clear();
+        std::optional<Task> task = taskLog_->read();
+        if (!task) {
+            waitForQueuedWork();  // others wait until their messages to this source have been delivered
+            continue;
+        }
+        const double delay = task->startTime - platform::monotonicSeconds();
+        logDebug("Sleeping %s", delay);
+        if (delay > 0 && waitUntil([this] { return !isHeldByOthers(); }, delay)) return;
+        executeTask(*task);
+    }
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::executeTask(Task& task) {
+    try {
+        return dispatch(task);
+    } catch (const ThreadCancelException&) {
+        throw;
+    } catch (...) {
+        logCurrentException(formatted("%S of %S", task.jobName(), getPath())->utf8());
+        return kTaskFailed;
+    }
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::dispatch(Task& task) {
+    if (!task.arguments && task.job != Job::kDownloadMetadata && task.job != Job::kCommitDatabase) return kTaskFailed;
+    switch (task.job) {
+        case Job::kDownloadMetadata:
+            return downloadMetadata(task);
+        case Job::kCommitDatabase:
+            return cache_->commit() ? kTaskDone : failTask("the cache cannot be saved"_S);
+        case Job::kGetTilesInfo:
+            return getTilesInfo(task);
+        case Job::kDownloadOneTile:
+            return downloadOneTile(task);
+        case Job::kSetStatus:
+            return closeArea(task);
+        case Job::kFindOutdatedCache:
+            return findOutdatedCache(task);
+        case Job::kDeleteOutdatedCache:
+            return deleteOutdatedCache(task);
+        case Job::kDecodeTilesList:
+            return decodeTilesList();
+    }
+    return kTaskFailed;
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryLater(Task& task) const {
+    task.retryDelay = longerPause(task.retryDelay);
+    return kTaskRetry;
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::failTask(BaseString* reason) {
+    logError("Tile source %S: %S", getPath(), reason);
+    return kTaskFailed;
+}
+
+// Tiles in the cache
+
+BaseBuffer* VDDatabaseServerSource::getTileData(TileAbstract* tile) {
+    BaseObject* data = cache_->data(static_cast<int64_t>(tile->packedId()));
+    auto* code = cast<BaseNumber>(data);
+    return code && code->intValue() == kServerTileEmpty ? emptyTileDataOf(metadata_.get()) : cast<BaseBuffer>(data);
+}
+
+BaseString* VDDatabaseServerSource::getTileChecksum(TileAbstract* tile) {
+    const auto id = static_cast<int64_t>(tile->packedId());
+    const std::optional<TileCache::Row> row = cache_->row(id);
+    if (!row) return "-"_S;
+    return row->md5 ? row->md5 : BaseObject::toString(cache_->data(id));
+}
+
+bool VDDatabaseServerSource::storeTile(uint32_t id, BaseString* md5, BaseObject* data) {
+    BaseAutoreleaseInstance pool;
+    if (!cache_->store(id, md5, data)) return false;
+    scheduleCommit(id);
+    return true;
+}
+
+bool VDDatabaseServerSource::deleteTile(uint32_t id) {
+    BaseAutoreleaseInstance pool;
+    if (!cache_->remove(id)) return false;
+    scheduleCommit(id);
+    return true;
+}
+
+void VDDatabaseServerSource::scheduleCommit(uint32_t changedTile) {
+    // The new context cancels the commit that waits: a burst of changes ends in one.
+    tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#Commit"_S),
+               pace.commitDelay);
+    NotificationCenter::notify("kMsgVectorDownloadCacheUpdated"_S,
+                               Dict("id"_S, Array(TileCache::signedId(changedTile))), this);
+}
+
+void VDDatabaseServerSource::announceTiles(BaseArray* ids) {
+    for (WeakRefObject* listener : *listeners)
+        NotificationCenter::notify("kMsgVectorTileUpdated"_S, Dict("id"_S, ids, "source"_S, listener->getObject()),
+                                   this);
+}
+
+CompactNumberSet* VDDatabaseServerSource::missingTiles(CompactNumberSet* tiles) {
+    CompactNumberSet* missing = tiles->copy();
+    missing->subtract(cache_->tagTiles());
+    if (CompactNumberSet* existing = serverTileList_.get()) missing->intersect(*existing);
+    return missing;
+}
+
+bool VDDatabaseServerSource::isOnDisk(CompactNumberSet* tiles) {
+    return missingTiles(tiles)->isEmpty() && (!cache_->hasUnsavedTiles() || cache_->commit());
+}

@@ -1,0 +1,170 @@
+// The areas that a source keeps tiles for, and their status.
+#include <cmath>
+
+#include "aeronautics/routes/RouteOutline.h"
+#include "communication/BaseConnectivityManager.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/LowDiskSpaceMonitor.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/text/Format.h"
+#include "core/values/BaseDate.h"
+#include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDCacheAreasSettings.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/server/areaShapes.h"
+
+namespace {
+
+constexpr double aircraftRadius = 100'000, aircraftTolerance = 100;  // metres
+/// Seconds of looking around that share a row of the cache, and so leave it together.
+constexpr double displaySlot = 600;
+
+BaseConnectivityManager* network() { return BaseConnectivityManager::sharedManager(); }
+
+}  // namespace
+
+/// The tiles of a registered area. Immutable.
+class VDDatabaseServerSource::AreaTileList final : public Object<"AreaTileList"> {
+public:
+    AreaTileList(CompactNumberSet* needed, CompactNumberSet* retained) : needed(needed), retained(retained) {}
+
+    const Retained<CompactNumberSet> needed;    ///< now
+    const Retained<CompactNumberSet> retained;  ///< at any time under its current row of the cache
+};
+
+// Any area
+
+void VDDatabaseServerSource::updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline,
+                                        Priority priority, const Context& context) {
+    if (!cache_->tag()) return;  // the first metadata bring all areas here again
+    areaTileLists_->setObjectForKey(make<AreaTileList>(tiles, cache_->extendArea(name, orEmpty(checksum), tiles)),
+                                    name);
+    if (isOnDisk(tiles)) return setDownloadStatus(name, kVDDownloaded);
+    if (LowDiskSpaceMonitor::instance()->isLowForImportantData()) return setDownloadStatus(name, kVDDownloadNoSpace);
+    if (!isOnline) return setDownloadStatus(name, kVDDownloadOffline);
+    tasks_.add(Job::kGetTilesInfo, priority, Dict("tiles"_S, missingTiles(tiles), "area"_S, name), context);
+    setDownloadStatus(name, kVDDownloading);
+}
+
+void VDDatabaseServerSource::removeArea(BaseString* name) {
+    if (areaTileLists_->removeObjectForKey(name)) cache_->expireArea(name);
+    tasks_.newAreaContext(name);
+    setDownloadStatus(name, kVDDownloadUnknown);
+}
+
+void VDDatabaseServerSource::setDownloadStatus(BaseString* name, VDDownloadedStatus status) {
+    if (areaStatus_->intForKey(name) == status) return;
+    areaStatus_->setObjectForKey(status, name);
+    NotificationCenter::notify("kMsgVectorDownloadStatusChanged"_S, Dict("area"_S, name, "layer"_S, layer_), this);
+}
+
+void VDDatabaseServerSource::queueClosingOfArea(BaseString* name, const Context& context) {
+    const auto isClosing = [&](const Task& task) {
+        return task.job == Job::kSetStatus && task.owner.lock() == context;
+    };
+    if (name && !tasks_.contains(isClosing))
+        tasks_.add(Job::kSetStatus, Priority::kSetIdleStatus, Dict("area"_S, name, "status"_S, kVDDownloaded), context);
+}
+
+/// Runs when no download is due. That says nothing of those that failed or wait for a retry: the cache decides.
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::closeArea(Task& task) {
+    BaseString* name = task.arguments->stringForKey("area"_S, ""_S);
+    auto* area = areaTileLists_->objectForKey<AreaTileList>(name);
+    if (!area || areaStatus_->intForKey(name) != kVDDownloading) return kTaskDone;
+    if (isOnDisk(area->needed)) {
+        setDownloadStatus(name, kVDDownloaded);
+        return kTaskDone;
+    }
+    const Context context = task.owner.lock();
+    if (!tasks_.contains([&](const Task& other) { return other.isDownload() && other.owner.lock() == context; }))
+        return kTaskFailed;  // the maintenance takes it up again
+    task.retryDelay = pace.firstRetry;
+    return kTaskRetry;
+}
+
+CompactNumberSet* VDDatabaseServerSource::tileIdsCovering(BaseArray* polygons) {
+    const int32_t level = orEmpty(metadata_.get())->intForKey("max_lod"_S, 5);
+    return tileIdsOfTiles(tilesCoveringPolygons(polygons, std::clamp(level, 0, TileCache::deepestLevel)));
+}
+
+CompactNumberSet* VDDatabaseServerSource::tilesOfCurrentAreas() {
+    auto* tiles = make<CompactNumberSet>();
+    for (const auto& [name, area] : *areaTileLists_) tiles->unite(*static_cast<AreaTileList*>(area)->retained);
+    return tiles;
+}
+
+BaseTypedArray<BaseString>* VDDatabaseServerSource::areasWithTile(uint32_t id) {
+    auto* names = make<BaseTypedArray<BaseString>>();
+    for (const auto& [name, area] : BaseDictionaryKeyIterator(areaTileLists_))
+        if (static_cast<AreaTileList*>(area)->retained->contains(id)) names->addObject(cast<BaseString>(name));
+    return names;
+}
+
+/// Looks at every area anew, changed or not.
+void VDDatabaseServerSource::refreshAreas() {
+    if (!isMacroSource()) {
+        tasks_.newAreaContext("#CurrentDisplay"_S);
+        tasks_.newAreaContext("#NextDisplay"_S);
+        updateDisplayAreas();
+    }
+    if (isDisplaySource()) return;
+    tasks_.newAreaContext("#CurrentRoute"_S);
+    updateCurrentRouteArea();
+    updateUserCachedAreas();
+    if (mayFollowAircraft()) tasks_.newAreaContext("#UserLocation"_S);
+    updateUserLocationArea();
+}
+
+// The kinds of areas
+
+void VDDatabaseServerSource::updateDisplayAreas() {
+    if (useCount_ == 0 || !finder_) return;
+    BaseString* slot = BaseString::stringWithDouble(std::floor(BaseDate::currentTime() / displaySlot));
+    const auto update = [&](BaseString* name, const AbstractTilesInViewFinder::TileList& list, Priority priority) {
+        if (!list.digest || tasks_.hasContextWithSeed(name, list.digest)) return;
+        updateArea(name, slot, tileIdsWithAncestors(list.tiles), network()->isInternetAvailable(), priority,
+                   tasks_.newAreaContext(name, list.digest));
+    };
+    const AbstractTilesInViewFinder::Published view = finder_->published();
+    update("#CurrentDisplay"_S, view.inView, Priority::kCurrentDisplayDownload);
+    update("#NextDisplay"_S, view.prefetch, Priority::kNextDisplayDownload);
+}
+
+/// The terrain below the aircraft is worth a mobile connection.
+bool VDDatabaseServerSource::mayFollowAircraft() const {
+    return layer_ == kVDServerLayerTerrain ? network()->isInternetAvailable() : network()->isBroadbandAvailable();
+}
+
+void VDDatabaseServerSource::updateUserLocationArea() {
+    if (!aircraft_.isValid() || !mayFollowAircraft()) return;
+    constexpr BaseString* name = "#UserLocation"_S;
+    BaseString* place = formatted("%.2f,%.2f", aircraft_.latitude, aircraft_.longitude);
+    if (tasks_.hasContextWithSeed(name, place)) return;
+    updateArea(name, place, tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)),
+               true, Priority::kCurrentPositionDownload, tasks_.newAreaContext(name, place));
+}
+
+void VDDatabaseServerSource::updateCurrentRouteArea() {
+    constexpr BaseString* name = "#CurrentRoute"_S;
+    RouteOutline* route = RouteOutline::inUse();
+    if (!route) return removeArea(name);
+    BasePolygonT<BaseGeoPoint>* waypoints = route->getWaypointsPolygon();
+    BaseString* digest = BaseMD5::md5HexOfBytes(waypoints->points().data(), waypoints->points().size_bytes());
+    if (tasks_.hasContextWithSeed(name, digest)) return;
+    updateArea(name, route->getOriginalTimestamp(),
+               tileIdsCovering(corridorAlong(unitVectorsOf(waypoints), routeHalfWidth)),
+               network()->isBroadbandAvailable(), Priority::kCurrentRouteDownload, tasks_.newAreaContext(name, digest));
+}
+
+void VDDatabaseServerSource::updateUserCachedAreas() {
+    BaseDictionary* areas = VDCacheAreasSettings::shared()->getAllAreas();
+    for (BaseString* name : *areaTileLists_->allKeysAsStrings())
+        if (!name->hasPrefix("#"_S) && !areas->containsKey(name)) removeArea(name);
+    for (BaseString* name : *areas->allKeysAsStrings()) {
+        BaseAutoreleaseInstance pool;
+        BaseDictionary* area = areas->dictionaryForKey(name);
+        updateArea(name, area->stringForKey("md5"_S), tileIdsCovering(VDCacheAreasSettings::polygonsOfArea(area)),
+                   network()->isBroadbandAvailable(), Priority::kUserAreaDownload, tasks_.newAreaContext(name));
+    }
+}

@@ -1,0 +1,141 @@
+// Macro tiles. In a pair their contents live in the display source's cache alone, and the macro source keeps a record
+// of what each held. These are two files, which a crash may find at any step. So a record has its checksum, and counts,
+// only after its contents are on disk, and loses it before they go.
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/server/tileMessages.h"
+
+namespace {
+
+/// What the checksum of a tile begins with that belongs to a macro tile.
+constexpr BaseString* macroMark = "_"_S;
+
+}  // namespace
+
+void VDDatabaseServerSource::setSourcePair(VDDatabaseSourceAbstract* pair) {
+    pair_ = pair;
+    processMacroTileName_ = formatted("VDDatabaseServerSource::processMacroTile(%p, data)", pair);
+    deleteMacroTileName_ = formatted("VDDatabaseServerSource::deleteMacroTile(%p)", pair);
+    cacheIsEmptyName_ = formatted("kMsgDisplayCacheIsEmpty(%p)", pair);
+}
+
+void VDDatabaseServerSource::joinPair() {
+    if (!processMacroTileName_) return;
+    if (isDisplaySource()) {
+        if (cache_->isEmpty()) NotificationCenter::notify(cacheIsEmptyName_, nullptr, this);
+        NotificationCenter::subscribe(this, processMacroTileName_, &VDDatabaseServerSource::processMacroTile,
+                                      NotifySubscriberThread);
+        NotificationCenter::subscribe(this, deleteMacroTileName_, &VDDatabaseServerSource::deleteMacroTile,
+                                      NotifySubscriberThread);
+    } else if (isMacroSource()) {
+        NotificationCenter::subscribe(
+            this, cacheIsEmptyName_, [this](NotificationMessage&) { forgetMacroTiles(); }, NotifySubscriberThread);
+    }
+}
+
+// The macro source
+
+/// True once the partner has done it and saved the result. The partner never waits for this source.
+bool VDDatabaseServerSource::askPartner(BaseString* request, BaseBuffer* macroTile) {
+    const auto isOver = std::make_shared<bool>(false);
+    const auto wake = [source = Weak(this), isOver](uint32_t) {
+        if (auto* self = source.get()) self->updateAndNotify([&] { *isOver = true; });
+    };
+    BaseDictionary* exchange = Dict("data"_S, macroTile);
+    NotificationCenter::notify(request, exchange, this, wake);
+    waitUntil([&] { return *isOver || !isHeldByOthers(); });
+    return exchange->boolForKey("done"_S);
+}
+
+bool VDDatabaseServerSource::storeMacroTile(uint32_t id, BaseString* md5, BaseObject* data) {
+    auto* bytes = cast<BaseBuffer>(data);
+    if (!bytes) return withdrawMacroTiles(*make<CompactNumberSet>(std::vector{id})) && storeTile(id, md5, data);
+    BaseBuffer* record = macroTileWithoutContents(bytes);
+    // The first record lets a later clean-up find contents whose arrival was never confirmed.
+    return cache_->store(id, nullptr, record) && cache_->commit() && askPartner(processMacroTileName_, bytes) &&
+           storeTile(id, md5, record);
+}
+
+/// Takes the contents of those that are stored out of the partner's cache.
+bool VDDatabaseServerSource::withdrawMacroTiles(const CompactNumberSet& ids) {
+    std::vector<BaseBuffer*> records;
+    for (const uint32_t id : ids.numbers()) {
+        auto* record = cast<BaseBuffer>(cache_->data(id));
+        if (!record) continue;
+        if (!cache_->distrust(id)) return false;
+        records.push_back(record);
+    }
+    if (!records.empty() && !cache_->commit()) return false;
+    for (BaseBuffer* record : records)
+        if (!askPartner(deleteMacroTileName_, record)) return false;
+    return true;
+}
+
+/// The partner's file was lost or had to begin anew.
+void VDDatabaseServerSource::forgetMacroTiles() {
+    CompactNumberSet* ids = make<CompactNumberSet>(cache_->tagTiles().numbers());
+    ids->remove(TileCache::tileListId);
+    if (ids->isEmpty()) return;
+    for (const uint32_t id : ids->numbers()) {
+        BaseAutoreleaseInstance pool;
+        cache_->distrust(id);
+    }
+    cache_->commit();
+    refreshAreas();
+}
+
+void VDDatabaseServerSource::requestTilesList() {
+    decodeTilesList();  // that of another tag no longer holds
+    auto* list = make<CompactNumberSet>(std::vector{TileCache::tileListId});
+    tasks_.add(Job::kGetTilesInfo, Priority::kInitialMetadataLoad, Dict("tiles"_S, list),
+               tasks_.newAreaContext("#TileList"_S));
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::decodeTilesList() {
+    const bool isValid = isMacroSource() && cache_->tagTiles().contains(TileCache::tileListId);
+    auto* bytes = isValid ? cast<BaseBuffer>(cache_->data(TileCache::signedId(TileCache::tileListId))) : nullptr;
+    VectorTile::MacroTile* list = decodeMacroTile(bytes);
+    serverTileList_.set(list ? make<CompactNumberSet>(idsOf(list->tile_ids)) : nullptr);
+    return list ? kTaskDone : kTaskFailed;
+}
+
+// The display source
+
+bool VDDatabaseServerSource::cameWithMacroTile(uint32_t id) {
+    if (!isDisplaySource()) return false;
+    const std::optional<TileCache::Row> row = cache_->row(id);
+    return row && row->md5 && row->md5->hasPrefix(macroMark);
+}
+
+void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
+    auto* bytes = message.data->objectForKey<BaseBuffer>("data"_S);
+    VectorTile::MacroTile* macro = decodeMacroTile(bytes);
+    if (!macro) return;
+
+    auto* ids = make<CompactNumberSet>();
+    const auto store = [&](uint32_t id, BaseObject* data) {
+        ids->insert(id);
+        return storeTile(id, macroMark, data);
+    };
+    const std::vector<uint32_t> fullIds = idsOf(macro->tile_ids), emptyIds = idsOf(macro->empty_tile_ids);
+    BaseArray* contents = orEmpty(macro->tile_contents.get());
+    const std::size_t tileCount = std::min<std::size_t>(fullIds.size(), contents->count());
+    bool isStored = true;
+    for (uint32_t i = 0; i < tileCount; ++i) isStored = isStored && store(fullIds[i], contents->objectAtIndex(i));
+    for (const uint32_t id : emptyIds) isStored = isStored && store(id, boxed(kServerTileEmpty));
+    logDebug("Macro tile received: %d tiles, %d empty tiles, %kB", tileCount, emptyIds.size(), bytes->length());
+
+    message.data->setObjectForKey(isStored && isOnDisk(ids), "done"_S);
+    announceTiles(ids->toNumberArray());
+}
+
+void VDDatabaseServerSource::deleteMacroTile(NotificationMessage& message) {
+    // Of a damaged record nothing can be found, and it may go.
+    bool isDeleted = true;
+    if (auto* macro = decodeMacroTile(message.data->objectForKey<BaseBuffer>("data"_S)))
+        for (const auto& ids : {idsOf(macro->tile_ids), idsOf(macro->empty_tile_ids)})
+            for (const uint32_t id : ids) isDeleted = isDeleted && deleteTile(id);
+    message.data->setObjectForKey(isDeleted && cache_->commit(), "done"_S);
+}

@@ -1,0 +1,142 @@
+// Questions to all sources at once. Each is a notification whose data the sources fill in, on the asking thread.
+#include "aeronautics/routes/RouteOutline.h"
+#include "core/io/BaseFile.h"
+#include "core/io/dataFolders.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/remote/RemoteClass.h"
+#include "core/text/Format.h"
+#include "geography/tiles/TileCubic.h"
+#include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDCacheAreasSettings.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+
+namespace {
+
+constexpr BaseString* cachePathsQuery = "VDDatabaseServerSource::getCachePaths()"_S;
+constexpr BaseString* statusQuery = "VDDatabaseServerSource::getCacheStatus()"_S;
+constexpr BaseString* tileQuery = "VDDatabaseServerSource::getCacheInformationAboutTile()"_S;
+constexpr BaseString* genericQuery = "VDDatabaseServerSource::getGenericCacheInformation()"_S;
+constexpr BaseString* queuesQuery = "VDDatabaseServerSource::getTaskQueues()"_S;
+
+BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
+    auto* answers = make<BaseDictionary>();
+    NotificationCenter::notify(query, answers, subject);
+    return answers;
+}
+
+const RemoteClass<VDDatabaseServerSource> remote{
+    {"static void triggerMaximumCacheShrink()", &VDDatabaseServerSource::triggerMaximumCacheShrink},
+    {"static BaseDictionary* getCacheInformationAboutTile(BaseString* tileName)",
+     [](BaseString* key) {
+         return VDDatabaseServerSource::getCacheInformationAboutTile(make<TileCubic>(orEmpty(key)));
+     }},
+    {"static VDDownloadedStatus getDownloadStatusForArea(BaseString *anItemName)",
+     &VDDatabaseServerSource::getDownloadStatusForArea},
+    {"static BaseStringArray* getCacheAreas()", &VDDatabaseServerSource::getCacheAreas},
+    {"static BaseDictionary* getCacheStatus()", &VDDatabaseServerSource::getCacheStatus},
+    {"static BaseDictionary* getTaskQueues()", &VDDatabaseServerSource::getTaskQueues},
+    {"static U64 getTotalAutoCacheSize()", &VDDatabaseServerSource::getTotalAutoCacheSize},
+};
+
+}  // namespace
+
+// Asking
+
+BaseDictionary* VDDatabaseServerSource::getCacheStatus() { return ask(statusQuery); }
+BaseDictionary* VDDatabaseServerSource::getTaskQueues() { return ask(queuesQuery); }
+BaseDictionary* VDDatabaseServerSource::getCacheInformationAboutTile(TileAbstract* tile) {
+    return ask(tileQuery, tile);
+}
+BaseDictionary* VDDatabaseServerSource::getGenericCacheInformation() { return ask(genericQuery); }
+int64_t VDDatabaseServerSource::getTotalAutoCacheSize() { return TileCache::sizeOfAllCaches(); }
+
+int64_t VDDatabaseServerSource::getAutoCacheSizeLimit() {
+    return ConfigurationManager::sharedInstance()->getIntegerValue("auto_cached_size_limit"_S);
+}
+
+void VDDatabaseServerSource::triggerMaximumCacheShrink() {
+    NotificationCenter::notify("VDDatabaseServerSource::triggerMaximumCacheShrink()"_S);
+}
+
+VDDownloadedStatus VDDatabaseServerSource::getDownloadStatusForArea(BaseString* name) {
+    int32_t highest = kVDDownloadUnknown;
+    for (auto* areas : ItemsOf<BaseDictionary>(getCacheStatus()->allValues()))
+        highest = std::max(highest, areas->intForKey(orEmpty(name)));
+    return static_cast<VDDownloadedStatus>(highest);
+}
+
+BaseTypedArray<BaseString>* VDDatabaseServerSource::getCacheAreas() {
+    BaseTypedArray<BaseString>* names = VDCacheAreasSettings::shared()->getNeighborhoodNameList();
+    if (RouteOutline::inUse()) names->addObject("#CurrentRoute"_S);
+    names->sortUsingComparator(
+        [](BaseObject* a, BaseObject* b) { return static_cast<BaseString*>(a)->compareCaseInsensitive(b) < 0; });
+    return names;
+}
+
+void VDDatabaseServerSource::getCachePaths() {
+    BaseAutoreleaseInstance pool;
+    BaseArray* namesInUse = ask(cachePathsQuery)->allValues();
+    BaseString* folder = tilesCacheFolderPath();
+    // Task logs and their snapshots lie here too.
+    for (auto* name : ItemsOf<BaseString>(StoragePaths::listFilesWithExtensions(folder, nullptr, {}))) {
+        auto* cache = BaseString::matchWholeRegex(name, R"((tiles_[0-9a-f]{8}_[0-9]+\.db)(-journal)?)"_S);
+        if (cache && !namesInUse->containsObject(cache->objectAtIndex(1)))
+            BaseFile::deleteFile(folder->stringByAppendingPathComponent(name));
+    }
+}
+
+// Answering
+
+void VDDatabaseServerSource::answerWithCachePath() {
+    const auto answer = [this](NotificationMessage& query) {
+        query.data->setObjectForKey(cache_->path->lastPathComponent(), cache_->path);
+    };
+    NotificationCenter::subscribe(this, cachePathsQuery, answer, NotifySync);
+}
+
+void VDDatabaseServerSource::answerQueries() {
+    const auto answer = [this](BaseString* name, std::function<BaseObject*(NotificationMessage&)> result) {
+        const auto handler = [this, result = std::move(result)](NotificationMessage& query) {
+            query.data->setObjectForKey(result(query), getPath());
+        };
+        NotificationCenter::subscribe(this, name, handler, NotifySync);
+    };
+    answer(statusQuery, [this](NotificationMessage&) { return areaStatus_->copy(ShareValues); });
+    answer(tileQuery,
+           [this](NotificationMessage& query) { return cacheInformationForTile(query.sender<TileAbstract>()); });
+    answer(genericQuery, [this](NotificationMessage&) { return genericCacheInformation(); });
+    answer(queuesQuery, [this](NotificationMessage&) { return tasks_.descriptions(); });
+
+    if (isDisplaySource()) return;
+    const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
+        query.data->setObjectForKey(getDownloadStatusForArea("#CurrentRoute"_S) == kVDDownloaded, "kHaveKnownData"_S);
+    };
+    NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
+}
+
+BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* tile) {
+    if (!tile) return nullptr;
+    auto* information = Dict("name"_S, orEmpty(metadata_.get())->stringForKey("short_name"_S));
+    const uint64_t id = tile->packedId();
+    const std::optional<TileCache::Row> row = cache_->row(static_cast<int64_t>(id));
+    CompactNumberSet* existing = serverTileList_.get();
+    const bool isUnlisted =
+        existing && (tile->getLod() > TileCache::deepestLevel || !existing->contains(static_cast<uint32_t>(id)));
+    if (row ? row->code == kServerTileNonExistent : isUnlisted)
+        information->setObjectForKey("non-existent"_S, "code"_S);
+    if (!row) return information;
+
+    if (row->code == kServerTileEmpty) information->setObjectForKey("empty"_S, "code"_S);
+    information->setObjectForKey(row->length, "data_length"_S);
+    information->setObjectForKey(row->md5, "data_md5"_S);
+    information->setObjectForKey(areasWithTile(static_cast<uint32_t>(id)), "retainedIn"_S);
+    return information;
+}
+
+BaseDictionary* VDDatabaseServerSource::genericCacheInformation() {
+    BaseDictionary* metadata = orEmpty(metadata_.get());
+    return Dict("name"_S, metadata->stringForKey("short_name"_S), "get_tiles_cnt"_S, batchHalves_ * 0.5,
+                "downloaded_cnt"_S, downloadHalves_ * 0.5, "downloaded"_S, downloadedBytes_.load(), "queue_size"_S,
+                tasks_.count(), "size"_S, cache_->size(), "latest_tag"_S, metadata->stringForKey("active_tag_name"_S),
+                "user_tag"_S, userTag_.get());
+}

@@ -1,0 +1,236 @@
+// The three requests to the tile server: a layer's metadata, the addresses of a batch of tiles, and one tile.
+#include "communication/BaseCurlHttpRequest.h"
+#include "core/formats/BaseMD5.h"
+#include "core/formats/JSONParser.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/Description.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "geography/tiles/TileCubic.h"
+#include "platform/clock.h"
+#include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
+
+namespace {
+
+constexpr double metadataTimeout = 30, batchTimeout = 10, tileTimeout = 20;  // seconds
+constexpr std::size_t largestBatch = 100;
+/// The server's error for a question that rests on outdated metadata.
+constexpr int32_t metadataOutdated = 13;
+
+bool isWebAddress(BaseString* url) {
+    BaseString* text = orEmpty(url)->lowercaseString();
+    return text->hasPrefix("http://"_S) || text->hasPrefix("https://"_S);
+}
+
+/// Without the mark of a tile that came with a macro tile.
+BaseString* plainChecksum(BaseString* md5) { return md5 ? md5->stringByRemovingPrefix("_"_S) : nullptr; }
+
+}  // namespace
+
+BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* body, double timeout, Task& task) {
+    BaseString* key = body ? formatted("%s|%s", url, body) : url;
+    if (options_ & Replay && objectsAreEqual(key, task.requestKey)) return task.downloaded;
+    task.requestKey = key;
+
+    auto* request = make<BaseCurlHttpRequest>();
+    request->setTimeout(timeout);
+    request->abortWhen([this] { return !isHeldByOthers(); });
+    BaseBuffer* answer = body
+                             ? request->postDataWithContentType(
+                                   url, BaseBuffer::bufferWithBytes(body->utf8(), body->length()), "application/json"_S)
+                             : request->sendGetRequest(url);
+    if (answer) downloadedBytes_ += static_cast<int64_t>(answer->length());
+    task.httpStatus = request->httpStatus();
+    if (options_ & Record) task.downloaded = answer;
+    return answer;
+}
+
+// Metadata
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
+    BaseString* url = formatted("%s%P%P", serverURL_.get(), "tiles/layers", layerText_.get());
+    BaseBuffer* answer = sendRequest(url, nullptr, metadataTimeout, task);
+    if (!answer) return retryLater(task);
+
+    // Without any metadata there would be no map until the next start.
+    const auto fail = [&](BaseString* reason) {
+        const TaskResult failed = failTask(reason);
+        return metadata_.get() ? failed : retryLater(task);
+    };
+    BaseDictionary* metadata = metadataFromAnswer(answer);
+    if (!metadata) return fail("the answer holds no metadata of the layer"_S);
+    BaseString* userTag = userTag_.get();
+    metadata->setObjectForKey(userTag, "currentTag"_S);
+    BaseString* tag = userTag ? userTag : metadata->stringForKey("active_tag_name"_S, ""_S);
+    if (!cache_->saveMetadata(metadata, tag)) return fail("the metadata cannot be saved"_S);
+
+    metadataContext_ = std::make_shared<TaskContext>();
+    useMetadata(metadata);
+    if (isMacroSource()) requestTilesList();
+    tasks_.newAreaContext("#UserLocation"_S);
+    refreshAreas();
+    announceMetadata();
+    return kTaskDone;
+}
+
+BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer) {
+    auto* layer = orEmpty(cast<BaseDictionary>(JSONParser::parseJSON(answer, true)))
+                      ->objectForKey<BaseDictionary>(layerText_.get());
+    auto* triples = orEmpty(layer)->objectForKey<BaseArray>("metadata"_S);
+    if (!triples) return nullptr;
+    layer->removeObjectForKey("metadata"_S);
+
+    auto* rows = make<BaseArray>();
+    for (auto* triple : ItemsOf<BaseArray>(triples)) {
+        const auto text = [=](uint32_t index) { return cast<BaseString>(triple->objectAtIndex(index)); };
+        rows->addObject(Dict("rowid"_S, rows->count(), "table_name"_S, text(0), "key"_S, text(1), "value"_S, text(2)));
+    }
+    BaseString* table = layer->stringForKey("table_name"_S, "tiles"_S);
+    layer->addEntriesFromDictionary(VectorDatabaseMetadata::valuesByTable(Array(table), rows)->dictionaryForKey(table));
+    return layer;
+}
+
+void VDDatabaseServerSource::useMetadata(BaseDictionary* metadata) {
+    BaseString* server = orEmpty(metadata)->stringForKey("server"_S);
+    if (!isWebAddress(server)) server = serverURL_;
+    getTilesURL_.set(formatted("%s%P%P", server, "tiles/get_tiles", layerText_.get()));
+    metadata_.set(metadata);
+}
+
+void VDDatabaseServerSource::announceMetadata() {
+    // Loaders take the metadata on their own threads; only then is it worth loading again.
+    const auto announceLoaders = [source = Weak(this)](uint32_t) {
+        VDDatabaseServerSource* self = source.get();
+        if (!self) return;
+        for (WeakRefObject* listener : *self->listeners)
+            NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, listener->getObject()), self);
+    };
+    BaseAutoreleaseInstance pool;
+    VDDatabaseSourceAbstract* pair = pair_.get();
+    NotificationCenter::notify("kMsgVectorMetadataDownloaded"_S, Dict(), pair ? pair : this, announceLoaders);
+}
+
+// Batches
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
+    if (const double pause = refusals_.resumeTime - platform::monotonicSeconds(); pause > 0) {
+        task.retryDelay = pause;
+        return kTaskRetry;
+    }
+    BaseString* area = task.arguments->stringForKey("area"_S);
+    CompactNumberSet* tiles = missingTiles(CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S)));
+    if (CompactNumberSet* rest = tiles->splitOffAfter(largestBatch))
+        tasks_.add(Job::kGetTilesInfo, task.priority, Dict("tiles"_S, rest, "area"_S, area), task.owner);
+    task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
+    queueClosingOfArea(area, task.owner.lock());
+    if (tiles->isEmpty()) return kTaskDone;
+
+    ++batchHalves_;
+    BaseBuffer* bytes = sendRequest(getPath(), batchQuery(*tiles), batchTimeout, task);
+    ++batchHalves_;
+    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(bytes, false));
+    if (!answer) return task.httpStatus / 100 == 4 ? kTaskFailed : retryLater(task);
+    auto* entries = answer->objectForKey<BaseDictionary>(layerText_.get());
+    if (!entries) return failTask("the answer to a batch lacks the layer"_S);
+    const int32_t error = entries->intForKey("error"_S);
+    if (error == metadataOutdated) return reloadMetadataAndRetry(task);
+    if (error != 0) return failTask(formatted("the server answers a batch with error %d", error));
+
+    refusals_ = {};
+    queueDownloads(task, tiles, entries);
+    return kTaskDone;
+}
+
+BaseString* VDDatabaseServerSource::batchQuery(const CompactNumberSet& tiles) {
+    std::string ids;
+    for (const uint32_t id : tiles.numbers()) ids += (ids.empty() ? "" : ",") + std::to_string(TileCache::signedId(id));
+    return formatted("{\"tiles\":[%s],\"date\":%.0f,\"tag\":%s}", ids,
+                     orEmpty(metadata_.get())->doubleForKey("lastchange"_S),
+                     BaseObject::toString(orEmpty(cache_->tag()), describe::JSON));
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
+    // New metadata bring new batches, which must wait as well.
+    if (refusals_.count++ > 0) {
+        refusals_.pause = longerPause(refusals_.pause);
+        logWarning("Tile source %S: the server still asks for new metadata", getPath());
+    }
+    refusals_.resumeTime = platform::monotonicSeconds() + refusals_.pause;
+    tasks_.add(Job::kDownloadMetadata, Priority::kInitialMetadataLoad, nullptr, metadataContext_, refusals_.pause);
+    task.retryDelay = refusals_.pause;
+    return kTaskRetry;
+}
+
+void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries) {
+    BaseString* area = batch.arguments->stringForKey("area"_S);
+    auto* parents = make<CompactNumberSet>();
+    for (const uint32_t id : asked->numbers()) {
+        const int64_t number = TileCache::signedId(id);
+        auto* entry = entries->objectForKey<BaseDictionary>(BaseString::stringWithLongLong(number));
+        if (!entry) {
+            if (id == TileCache::tileListId) continue;
+            entry = Dict("code"_S, kServerTileNonExistent);
+            if (TileCubic* parent = make<TileCubic>(uint64_t{id})->parent())
+                parents->insert(static_cast<uint32_t>(parent->packedId()));
+        } else if (const int32_t error = entry->intForKey("error"_S)) {
+            logWarning("Tile source %S: the server answers tile %d with error %d", getPath(), number, error);
+            continue;
+        } else if (entry->boolForKey("empty"_S)) {
+            entry = Dict("code"_S, kServerTileEmpty);
+        } else {
+            entry = BaseDictionary::dictionaryWithKeysOfDictionary(entry, {"url"_S, "checksum"_S});
+        }
+        entry->setObjectForKey(number, "ID"_S);
+        entry->setObjectForKey(area, "area"_S);
+        tasks_.add(Job::kDownloadOneTile, batch.priority, entry, batch.owner);
+    }
+    if (!parents->isEmpty())
+        tasks_.add(Job::kGetTilesInfo, batch.priority, Dict("tiles"_S, parents, "area"_S, area), batch.owner);
+}
+
+// Single tiles
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
+    const auto id = static_cast<uint32_t>(task.arguments->longLongForKey("ID"_S));
+    const int64_t number = TileCache::signedId(id);
+    if (cache_->tagTiles().contains(id)) return kTaskDone;
+
+    auto* code = task.arguments->objectForKey<BaseNumber>("code"_S);
+    BaseString* checksum = code ? str(code->text()) : task.arguments->stringForKey("checksum"_S, ""_S);
+    if (checksum->isEmpty()) return failTask(formatted("tile %d has no checksum", number));
+    if (const auto stored = cache_->row(number); stored && checksum->isEqual(plainChecksum(stored->md5))) {
+        cache_->confirm(id);
+        if (id == TileCache::tileListId) decodeTilesList();
+        return kTaskDone;
+    }
+    if (code) return keepTile(id, checksum, code);
+
+    BaseString* url = task.arguments->stringForKey("url"_S, ""_S);
+    if (BaseString::getLength(urlMatch_) > 0)
+        url = BaseString::stringByReplacingOccurrences(url, urlMatch_, orEmpty(urlReplacement_.get()));
+    if (!isWebAddress(url)) return failTask(formatted("tile %d has no web address", number));
+    ++downloadHalves_;
+    BaseBuffer* bytes = sendRequest(url, nullptr, tileTimeout, task);
+    if (!bytes) {
+        --downloadHalves_;
+        return retryLater(task);
+    }
+    ++downloadHalves_;
+    if (!checksum->isEqual(BaseMD5::md5HexOfBuffer(bytes)))
+        return failTask(formatted("tile %d doesn't have its checksum", number));
+    return keepTile(id, checksum, bytes);
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
+    const bool isList = id == TileCache::tileListId;
+    if (cameWithMacroTile(id)) md5 = md5->stringByPrependingString("_"_S);  // the partner still counts on it
+    if (!(handsTilesOver() && !isList ? storeMacroTile(id, md5, data) : storeTile(id, md5, data)))
+        return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
+    if (isList)
+        decodeTilesList();
+    else
+        announceTiles(Array(id));
+    return kTaskDone;
+}

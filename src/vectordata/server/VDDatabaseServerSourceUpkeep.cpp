@@ -1,0 +1,72 @@
+// What a source does by the clock: saving, taking up what has failed, and keeping the caches within their limit.
+#include "communication/BaseConnectivityManager.h"
+#include "core/io/LowDiskSpaceMonitor.h"
+#include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+
+void VDDatabaseServerSource::onMaintenanceTimer() {
+    refreshStalledAreas();
+    tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
+
+    if (LowDiskSpaceMonitor::instance()->isLowForOpportunisticData()) return queueShrink(true, "#CacheClean"_S);
+    // What is deleted without a network can't be had again.
+    if (getTotalAutoCacheSize() > getAutoCacheSizeLimit() &&
+        BaseConnectivityManager::sharedManager()->isInternetAvailable())
+        queueShrink(false, "#CacheClean"_S);
+}
+
+/// Ever more rarely, since a tile that is broken on the server stays so.
+void VDDatabaseServerSource::refreshStalledAreas() {
+    constexpr uint32_t greatestPatience = 256;
+    if (!areaStatus_->allValues()->containsObject(boxed(kVDDownloading))) {
+        stall_ = {};
+        return;
+    }
+    const auto isUnderWay = [](const Task& task) { return task.isDownload() || task.job == Job::kSetStatus; };
+    if (tasks_.contains(isUnderWay) || ++stall_.ticks < stall_.patience) return;
+    stall_ = {.ticks = 0, .patience = std::min(2 * stall_.patience, greatestPatience)};
+    refreshAreas();
+}
+
+void VDDatabaseServerSource::queueShrink(bool isFullClean, BaseString* contextName) {
+    tasks_.add(Job::kFindOutdatedCache, Priority::kFindOutdatedCache, Dict("fullClean"_S, isFullClean),
+               tasks_.newAreaContext(contextName));
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::findOutdatedCache(Task& task) {
+    const bool isFullClean = task.arguments->boolForKey("fullClean"_S);
+    CompactNumberSet* rows = cache_->outdatedAreaRows(!isFullClean);
+    if (rows->isEmpty()) return kTaskFailed;
+    const int64_t oldest = rows->numbers().front();
+    if (oldest == task.arguments->longLongForKey("lastRow"_S, -1))
+        return failTask("an outdated area cannot be deleted"_S);
+
+    CompactNumberSet* doomed = cache_->tilesListedOnlyBy(*rows);
+    tasks_.add(Job::kDeleteOutdatedCache, Priority::kDeleteOutdatedCache, Dict("tiles"_S, doomed, "areas"_S, rows),
+               task.owner);
+    // A step that frees nothing is followed by the next at once; the deletion is more urgent and comes between.
+    if (doomed->isEmpty() && !isFullClean)
+        tasks_.add(Job::kFindOutdatedCache, Priority::kFindOutdatedCache,
+                   Dict("fullClean"_S, false, "lastRow"_S, oldest), task.owner);
+    return kTaskDone;
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::deleteOutdatedCache(Task& task) {
+    constexpr std::size_t largestStep = 100;
+    CompactNumberSet* tiles = CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S))->copy();
+    CompactNumberSet* rows = CompactNumberSet::fromObject(task.arguments->objectForKey("areas"_S));
+    CompactNumberSet* rest = tiles->splitOffAfter(largestStep);
+    task.arguments = Dict("tiles"_S, tiles->copy(), "areas"_S, rest ? nullptr : rows);
+
+    tiles->subtract(*tilesOfCurrentAreas());  // an area may have come to need them since they were found
+    bool isDeleted = !handsTilesOver() || withdrawMacroTiles(*tiles);
+    for (const uint32_t id : tiles->numbers()) isDeleted = isDeleted && (cameWithMacroTile(id) || deleteTile(id));
+    if (!isDeleted) return failTask("outdated tiles cannot be deleted"_S);
+
+    if (rest)
+        tasks_.add(Job::kDeleteOutdatedCache, task.priority, Dict("tiles"_S, rest, "areas"_S, rows), task.owner);
+    else
+        for (const uint32_t row : rows->numbers()) cache_->removeAreaRow(row);
+    cache_->vacuum();
+    return kTaskDone;
+}

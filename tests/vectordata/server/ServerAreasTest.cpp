@@ -1,0 +1,325 @@
+#include <random>
+
+#include "ServedWorld.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
+#include "core/sql/SQLCursor.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/killWhileWriting.h"
+#include "geography/geodesy/GeoCalculus.h"
+#include "vectordata/server/CompactNumberSet.h"
+#include "vectordata/server/tileMessages.h"
+
+namespace {
+
+class ServerAreas : public ServedWorld {
+protected:
+    static void flyTo(BaseGeoPoint place) {
+        NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude));
+    }
+    static bool isRouteKnownToBeCached() {
+        BaseAutoreleaseInstance pool;
+        auto* answer = make<BaseDictionary>();
+        NotificationCenter::notify("kRouteEditOffAreaStatusFetcher"_S, answer);
+        return answer->boolForKey("kHaveKnownData"_S);
+    }
+    static void shrinkFully() { Source::triggerMaximumCacheShrink(); }
+};
+using MacroTiles = ServerAreas;
+using UserAreas = ServerAreas;
+
+}  // namespace
+
+TEST(CompactNumberSet, StaysAscendingAndWithoutRepetitions) {
+    using Numbers = std::vector<uint32_t>;
+    auto* set = make<CompactNumberSet>(Numbers{7, 0xFFFFFFFF, 1, 7});
+    EXPECT_TRUE(set->insert(5));
+    EXPECT_FALSE(set->insert(7));
+    EXPECT_FALSE(set->unite(*make<CompactNumberSet>(Numbers{1, 5})));
+    EXPECT_EQ(decodeTileList(encodeTileList(*set))->numbers(), (Numbers{1, 5, 7, 0xFFFFFFFF}));
+    set->subtract(*make<CompactNumberSet>(Numbers{5, 9}));
+    set->intersect(*make<CompactNumberSet>(Numbers{1, 5, 7, 9}));
+    EXPECT_EQ(set->splitOffAfter(1)->numbers(), Numbers{7});
+    EXPECT_EQ(set->numbers(), Numbers{1});
+}
+
+TEST(AreaTiles, CoverEveryPointOfAnAreaAndLittleElse) {
+    constexpr int level = 7;
+    constexpr double radius = 300'000, tileDiagonal = 150'000;
+    // A corner of the cube, a pole, the 180th meridian.
+    for (const BaseGeoPoint centre : {BaseGeoPoint{45, 35.26}, {0, 90}, {180, -17}}) {
+        BaseAutoreleaseInstance pool;
+        auto* tiles = VDDatabaseServerSource::tilesCoveringPolygons(circleAround(centre.toCartesian(), radius, 10), level);
+        for (int i = 0; i < 400; ++i) {
+            BaseGeoPoint inside;
+            GeoCalculus::directGeodetic(centre, radius * 0.999 * std::sqrt(i / 399.0), i * 137.5, &inside);
+            for (auto* tile = make<TileCubic>(inside.toCartesian().toCubic(anyFace), level); tile; tile = tile->parent())
+                ASSERT_TRUE(tiles->containsObject(tile)) << inside.description()->utf8();
+        }
+        int lastLevel = 0;
+        for (TileCubic* tile : *tiles) {
+            EXPECT_GE(tile->lod, std::exchange(lastLevel, tile->lod));
+            double distance = 0;
+            GeoCalculus::inverseGeodeticCartesian(centre.toCartesian(), tile->cartesianPointForLocalPoint({0.5, 0.5}), &distance);
+            EXPECT_TRUE(tile->lod < level || distance < radius + tileDiagonal / 2);
+        }
+    }
+}
+
+TEST_F(ServerAreas, TheAircraftIsFollowedOnBroadbandAndForTerrainOnAnyNetwork) {
+    connect(true, false);
+    for (const uint32_t layer : {0, 5}) {
+        stop();
+        ASSERT_TRUE(start(0, layer));
+        ASSERT_TRUE(soon([&] { return source->getMetadata()->count() == 1; }));
+        flyTo(zurich);
+        settle(source);
+        EXPECT_EQ(has(zurich), layer == 5);
+    }
+    EXPECT_TRUE(reaches("#UserLocation"_S, kVDDownloaded));
+    flyTo({zurich.longitude + 0.004, zurich.latitude});
+    flyTo({0, 91});
+    settle(source);
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM areas"_S, 5), 1);
+    flyTo(sydney);
+    EXPECT_TRUE(soon([&] { return has(sydney); }));
+}
+
+TEST_F(ServerAreas, ARouteIsKeptAlongItsWholeLengthAndCountsAsCachedOnlyThen) {
+    connect(true, false);
+    ASSERT_TRUE(start());
+    useRoute(make<StraightRoute>("Far"_S, zurich, lima));
+    ASSERT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadOffline));
+    LowDiskSpaceMonitor::instance()->simulateLowDiskSpace(1000, 1000);
+    connect(true, true);
+    ASSERT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadNoSpace));
+    EXPECT_FALSE(isRouteKnownToBeCached());
+
+    LowDiskSpaceMonitor::instance()->simulateLowDiskSpace(1'000'000'000, 1'000'000'000);
+    ASSERT_TRUE(reaches("#CurrentRoute"_S, kVDDownloaded));
+    EXPECT_TRUE(isRouteKnownToBeCached());
+    for (double part = 0; part <= 1; part += 0.05)
+        EXPECT_TRUE(has((zurich.toCartesian() * part + lima.toCartesian() * (1 - part)).normalized().toGeoPoint()));
+    EXPECT_FALSE(has(sydney));
+    keep("Zulu"_S, lima);
+    keep("alpha"_S, lima);
+    EXPECT_EQ(BaseString::componentsJoinedByString(Source::getCacheAreas(), " "_S)->view(), "#CurrentRoute alpha Zulu");
+
+    RouteOutline::setInUse(make<StraightRoute>("Far"_S, sydney, sydney));
+    NotificationCenter::notify("route_did_change"_S);
+    EXPECT_TRUE(soon([&] { return has(sydney); }));
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM areas WHERE name='#CurrentRoute'"_S), 1) << "an edit keeps the row";
+    useRoute(nullptr);
+    EXPECT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadUnknown));
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM areas WHERE name='#CurrentRoute' AND expired_time IS NULL"_S), 0);
+}
+
+TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast) {
+    ASSERT_TRUE(start());
+    const struct {
+        BaseString* name;
+        BaseGeoPoint place;
+    } areas[] = {{"oldest"_S, sydney}, {"shared"_S, lima}, {"sharing"_S, lima}, {"current"_S, zurich}};
+    for (const auto& area : areas) {
+        keep(area.name, area.place);
+        ASSERT_TRUE(reaches(area.name, kVDDownloaded));
+    }
+    for (BaseString* name : {"sharing"_S, "oldest"_S}) VDCacheAreasSettings::shared()->removeNeighborhood(name);
+    ASSERT_TRUE(reaches("oldest"_S, kVDDownloadUnknown));
+    settle(source);
+    EXPECT_TRUE(has(sydney)) << "there is room";
+
+    const int64_t size = Source::getTotalAutoCacheSize();
+    NotificationCenter::notify("VDDatabaseServerSource::triggerStepCacheShrink()"_S);
+    settle(source);
+    EXPECT_FALSE(has(sydney));
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM areas"_S), 3);
+
+    set("auto_cached_size_limit"_S, 1);
+    ASSERT_TRUE(soon([&] { return numberFrom("SELECT count(*) FROM areas"_S) == 2; }));
+    EXPECT_TRUE(has(lima));
+    VDCacheAreasSettings::shared()->removeNeighborhood("shared"_S);
+    EXPECT_TRUE(soon([&] { return !has(lima); }));
+    EXPECT_TRUE(has(zurich));
+    stop();
+    EXPECT_LT(BaseFile::fileSizeAtPath(str(folder.path("0.db"))), size - sizeOfOtherCaches - 30'000);
+}
+
+TEST_F(ServerAreas, AShrinkStopsAtARowThatCannotBeDeleted) {
+    ASSERT_TRUE(start());
+    for (BaseString* name : {"gone"_S, "kept"_S}) keep(name, zurich);
+    ASSERT_TRUE(reaches("gone"_S, kVDDownloaded));
+    VDCacheAreasSettings::shared()->removeNeighborhood("gone"_S);
+    numberFrom("CREATE TRIGGER stays BEFORE DELETE ON areas BEGIN SELECT RAISE(ABORT, 'no'); END"_S);
+    LoggedMessages log(LogLevel::Error);
+    NotificationCenter::notify("VDDatabaseServerSource::triggerStepCacheShrink()"_S);
+    settle(source);
+    EXPECT_EQ(log.count("an outdated area cannot be deleted"), 1);
+}
+
+// Pairs
+
+TEST_F(MacroTiles, FillTheDisplaySourcesCacheAndLeaveOnlyARecordBehind) {
+    auto tiles = allTiles("sparse");
+    const uint32_t unlisted = idAt(sydney, 1);
+    tiles.erase(unlisted);
+    tiles[idAt(sydney)] = "";
+    publish("sparse", tiles);
+    auto* announced = make<Heard>("kMsgVectorTileUpdated"_S);
+    ASSERT_TRUE(startPair());
+    keep("home"_S, zurich);
+    keep("away"_S, sydney);
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded) && reaches("away"_S, kVDDownloaded));
+
+    EXPECT_EQ(pair->getTileData(tileAt(zurich))->view(), contentOf(idAt(zurich), "sparse"));
+    EXPECT_STREQ(pair->getTileChecksum(tileAt(zurich))->utf8(), "_");
+    EXPECT_EQ(cached(sydney), "nothing");
+    EXPECT_TRUE(pair->getPath()->isEqual(formatted("%S|%S", server.url("/tiles/get_tiles/0"), server.url("/tiles/get_tiles/8"))));
+    EXPECT_EQ(requests("/tiles/data/0"), 0u);
+    EXPECT_LT(numberFrom("SELECT max(length(data)) FROM tiles WHERE id >= 0"_S, 8), 100);
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE id = -1"_S, 8), 1);
+    EXPECT_EQ(numberFrom(formatted("SELECT count(*) FROM tiles WHERE id = %u", unlisted), 8), 0) << "never asked for";
+    bool isAnnounced = false;
+    for (BaseDictionary* data : *announced->all) isAnnounced |= data->arrayForKey("id"_S)->containsObject(boxed(idAt(zurich)));
+    EXPECT_TRUE(isAnnounced);
+}
+
+TEST_F(MacroTiles, KeepTheirTilesWhereTheUserOnceLookedUntilTheirOwnAreaGoes) {
+    ASSERT_TRUE(startPair());
+    keep("home"_S, zurich);
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+
+    // Only the display layer has a new tag, so that the view is fetched tile by tile over what the macro tiles brought.
+    service.publish(0, TileLayer::fromTiles("second", {}, allTiles("second")));
+    ASSERT_TRUE(startPair());
+    for (const BaseGeoPoint place : {zurich, sydney}) {
+        lookAt(place);
+        ASSERT_TRUE(soon([&] { return has(place, "second"); }));
+    }
+    stop();
+
+    lookAt(lima);
+    ASSERT_TRUE(startPair());
+    shrinkFully();
+    ASSERT_TRUE(soon([&] { return cached(sydney) == "(none)"; }));
+    settle(source);
+    EXPECT_TRUE(has(zurich, "second"));
+
+    VDCacheAreasSettings::shared()->removeNeighborhood("home"_S);
+    shrinkFully();
+    EXPECT_TRUE(soon([&] { return cached(zurich) == "(none)"; }));
+    EXPECT_TRUE(soon([&] { return numberFrom("SELECT count(*) FROM tiles WHERE id >= 0"_S, 8) == 0; }));
+}
+
+TEST_F(MacroTiles, CountOnlyWhileThePartnerHasTheirContents) {
+    ASSERT_TRUE(startPair());
+    LoggedMessages log(LogLevel::Error);
+    numberFrom("CREATE TRIGGER full BEFORE INSERT ON tiles BEGIN SELECT RAISE(ABORT, 'full'); END"_S);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(soon([&] { return log.count("cannot be stored") > 6; }));
+    EXPECT_TRUE(reaches("home"_S, kVDDownloading));
+    numberFrom("DROP TRIGGER full"_S);
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    EXPECT_TRUE(has(zurich));
+    stop();
+
+    BaseFile::writeStringToFile(str(folder.path("0.db")), "a damaged file"_S);
+    ASSERT_TRUE(startPair());
+    EXPECT_TRUE(soon([&] { return has(zurich); }));
+}
+
+TEST_F(MacroTiles, ThatAreDamagedOrUnlistedDoNotEndTheSource) {
+    service.publish(8, TileLayer::fromTiles("broken", {{"max_lod", "0"}}, {{idAt(zurich, 0), "\x12\x7f cut"}}));
+    LoggedMessages log(LogLevel::Error);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(soon([&] { return log.count(macro->getPath()->view()) > 1; }));
+    EXPECT_TRUE(reaches("home"_S, kVDDownloading));
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE md5 NOT NULL OR id < 0"_S, 8), 0);
+}
+
+TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
+    const auto useFolder = [](const std::string& path) { StoragePaths::setPathForKey(str(path), "sp_path_key_cache"_S); };
+    std::mt19937 random(std::random_device{}());
+    const auto write = [&](const std::string& path) {
+        BaseAutoreleaseInstance pool;
+        if (!pair) {
+            useFolder(path);
+            pace.commitDelay = 0.002;
+            startPair();
+        }
+        const BaseGeoPoint place{random() % 360 - 180.0, random() % 160 - 80.0};
+        keep("home"_S, place, 1'000'000);
+        lookAt(place);
+        if (random() % 4 == 0) shrinkFully();
+        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 200));
+    };
+    int records = 0;
+    const auto check = [&](const std::string& path) {
+        BaseAutoreleaseInstance pool;
+        const auto validTiles = [&](SQLWrapper* cache) {
+            BaseBuffer* list = nullptr;
+            EXPECT_TRUE(cache->executeQuery("SELECT tag_tiles_list FROM bake"_S, &list));
+            return decodeTileList(list)->numbers();
+        };
+        const auto dataOf = [](SQLWrapper* cache, uint32_t id) {
+            BaseBuffer* data = nullptr;
+            cache->executeQuery("SELECT data FROM tiles WHERE id=?"_S, id, &data);
+            return data ? data : BaseBuffer::bufferWithBytes("", 0);
+        };
+        SQLWrapper* display = SQLWrapper::open(str(path + "/0.db"), SQLMode::ReadWrite);
+        SQLWrapper* macros = SQLWrapper::open(str(path + "/8.db"), SQLMode::ReadWrite);
+        ASSERT_TRUE(display && macros);
+        std::vector<uint32_t> promised = validTiles(display);
+        BaseBuffer* record = nullptr;
+        for (SQLCursor row(macros, "SELECT data FROM tiles WHERE id >= 0 AND md5 NOT NULL"_S, &record); row.hasRow; ++row, ++records)
+            for (const uint32_t id : idsOf(decodeMacroTile(record)->tile_ids)) promised.push_back(id);
+        for (const uint32_t id : validTiles(macros)) EXPECT_TRUE(id == TileLayer::listId || dataOf(macros, id)->length() > 0);
+        for (const uint32_t id : promised)
+            EXPECT_TRUE(make<TileCubic>(uint64_t{id})->lod > deepestLevel || dataOf(display, id)->view() == contentOf(id)) << id;
+    };
+    killWhileWriting(write, check);
+    EXPECT_TRUE(records > 0 || IsSkipped());
+}
+
+// The user's list of areas
+
+TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
+    auto* changes = make<Heard>("kVDUserCachedAreaListChanged"_S);
+    auto* settings = VDCacheAreasSettings::shared();
+    const auto names = [] {
+        auto* list = VDCacheAreasSettings::shared()->getNeighborhoodNameList();
+        list->sortAscending();
+        return std::string(BaseString::componentsJoinedByString(list, " | "_S)->view());
+    };
+    keep("007"_S, zurich, 1000);
+    keep("7"_S, lima, 1000);
+    keep("7"_S, sydney, 5000);
+    keep("nowhere"_S, {});
+    keep("no size"_S, lima, std::nan(""));
+    auto* route = make<StraightRoute>("Trip"_S, zurich, lima);
+    NotificationCenter::notify("route_did_save"_S, Dict("route"_S, route));
+    EXPECT_EQ(names(), "007 | 7");
+
+    UnitVectorPolygon* line = unitVectorsOf(route->getWaypointsPolygon());
+    settings->addOrUpdateRouteNeighborhood(1, "Old"_S, line, 10);
+    settings->addOrUpdateRouteNeighborhood(1700000000.25, "Old"_S, line, 20);
+    EXPECT_EQ(settings->getAllAreas()->dictionaryForKey("Old"_S)->doubleForKey("radius"_S), 20);
+    NotificationCenter::notify("route_name_did_change"_S, Dict("route"_S, route));
+    settings->removeNeighborhood("unknown"_S);
+    EXPECT_EQ(changes->all->count(), 7u);
+
+    sharedInstanceHolder<VDCacheAreasSettings>().releaseInstance();
+    EXPECT_EQ(names(), "007 | 7 | Trip (A-B)");
+    BaseDictionary* areas = VDCacheAreasSettings::shared()->getAllAreas();
+    EXPECT_EQ(areas->dictionaryForKey("Trip (A-B)"_S)->doubleForKey("radius"_S), 50'000);
+    UnitVectorPolygon* circle = VDCacheAreasSettings::polygonsOfArea(areas->dictionaryForKey("7"_S))->objectAtIndex(0);
+    EXPECT_TRUE(circle->isClosed());
+    for (const auto& point : circle->points()) {
+        double distance = 0;
+        GeoCalculus::inverseGeodeticCartesian(sydney.toCartesian(), point, &distance);
+        EXPECT_NEAR(distance, 5000, 0.1);
+    }
+}

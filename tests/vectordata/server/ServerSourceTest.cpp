@@ -1,0 +1,319 @@
+#include "ServedWorld.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
+#include "fixtures/LoggedMessages.h"
+
+namespace {
+
+class ServerSource : public ServedWorld {
+protected:
+    /// The waits of the first task of that job, each as it is first seen.
+    std::vector<double> retryDelaysOf(BaseString* job, std::size_t count) {
+        std::vector<double> delays;
+        soon([&] {
+            for (auto* task : Source::getTaskQueues()->itemsForKey<BaseDictionary>(source->getPath())) {
+                const double delay = task->doubleForKey("retryDelay"_S);
+                if (job->isEqual(task->stringForKey("job"_S)) && delay > (delays.empty() ? 0 : delays.back()))
+                    delays.push_back(delay);
+            }
+            return delays.size() >= count;
+        });
+        return delays;
+    }
+    BaseDictionary* lastBatch() {
+        return cast<BaseDictionary>(JSONParser::parseJSON(str(server.requests("/tiles/get_tiles/0").back().body), false));
+    }
+};
+
+}  // namespace
+
+TEST_F(ServerSource, AtItsFirstStartFetchesTheViewWithItsAncestorsAndTellsItsListeners) {
+    auto *tiles = make<Heard>("kMsgVectorTileUpdated"_S), *loaders = make<Heard>("kMsgVectorLoaderUpdated"_S);
+    lookAt(zurich);
+    source = makeSource(0, 0);
+    source->addListener(listener);
+    EXPECT_EQ(cached(zurich), "(none)");
+    ASSERT_TRUE(source->open());
+    ASSERT_TRUE(soon([&] { return loaders->all->containsObject(Dict("source"_S, listener.get())); }));
+    EXPECT_EQ(source->getMetadata()->dictionaryForKey("tiles"_S)->intForKey("max_lod"_S), 3) << "the table's own row";
+    settle(source);
+    EXPECT_EQ(requests("/tiles/get_tiles"), 0u) << "nobody uses the source yet";
+
+    source->beginUse();
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    for (int level = 0; level <= deepestLevel; ++level) EXPECT_EQ(cached(zurich, level), contentOf(idAt(zurich, level)));
+    EXPECT_TRUE(source->getTileChecksum(tileAt(zurich))->isEqual(BaseMD5::md5HexOfString(str(cached(zurich)))));
+    EXPECT_STREQ(source->getTileChecksum(tileAt(sydney))->utf8(), "-");
+    EXPECT_TRUE(tiles->all->containsObject(Dict("id"_S, Array(idAt(zurich)), "source"_S, listener.get())));
+    EXPECT_TRUE(reaches("#NextDisplay"_S, kVDDownloaded));
+}
+
+TEST_F(ServerSource, ServesItsCacheWithoutANetworkAndCatchesUpWhenThatReturns) {
+    lookAt(zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    stop();
+
+    server.setFault("/", Fault::Unavailable);
+    connect(false, false);
+    pace.firstRetry = 1000;
+    ASSERT_TRUE(start());
+    EXPECT_TRUE(has(zurich));
+    EXPECT_EQ(source->getMetadata()->count(), 1u);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    lookAt(sydney);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloadOffline));
+
+    server.setFault("/", Fault::None);
+    connect(true, false);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    EXPECT_TRUE(has(sydney));
+    EXPECT_EQ(requests(pathOfTile(idAt(zurich))), 1u);
+}
+
+TEST_F(ServerSource, TellsEmptyTilesFromMissingOnesAndAsksForNoneTooDeepForItsLists) {
+    auto tiles = allTiles("sparse");
+    tiles[idAt(zurich)] = "";
+    publish("sparse", tiles);
+    lookAt(zurich, 14);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+
+    EXPECT_EQ(cached(zurich), "nothing");
+    EXPECT_EQ(cached(zurich, 4), "(none)");
+    const struct {
+        int level;
+        const char *checksum, *code;
+    } cases[] = {{3, "0", "empty"}, {12, "1", "non-existent"}, {13, "-", ""}};
+    for (const auto& c : cases) {
+        BaseAutoreleaseInstance pool;
+        auto* information = Source::getCacheInformationAboutTile(tileAt(zurich, c.level))->dictionaryForKey(source->getPath());
+        EXPECT_STREQ(source->getTileChecksum(tileAt(zurich, c.level))->utf8(), c.checksum);
+        EXPECT_STREQ(information->stringForKey("code"_S, ""_S)->utf8(), c.code);
+        EXPECT_EQ(information->arrayForKey("retainedIn"_S)->containsObject("#CurrentDisplay"_S), c.level <= 12);
+    }
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE id & 31 > 12"_S), 0);
+}
+
+TEST_F(ServerSource, UnderANewTagFetchesOnlyWhatChangedAndFollowsTheUsersTag) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+
+    const std::string tag = "se\\con\"d\x01";
+    auto tiles = allTiles("first");
+    tiles[idAt(zurich)] = contentOf(idAt(zurich), "second");
+    publish(tag, tiles);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return has(zurich, "second"); }));
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    EXPECT_EQ(requests("/tiles/data/0/1/"), 1u);
+    EXPECT_EQ(lastBatch()->stringForKey("tag"_S)->view(), tag);
+
+    set("VoskelTileLayerTag.0"_S, "first"_S);
+    EXPECT_TRUE(soon([&] { return has(zurich); }));
+    EXPECT_TRUE(soon([&] {
+        auto* information = Source::getGenericCacheInformation()->dictionaryForKey(source->getPath());
+        return "first"_S->isEqual(information->stringForKey("user_tag"_S)) && information->doubleForKey("downloaded_cnt"_S) == 2;
+    }));
+}
+
+TEST_F(ServerSource, AsksForAHundredTilesAtATimeAndRewritesOnlyTheirAddresses) {
+    SampleServer mirror;
+    TileService(mirror).publish(0, TileLayer::fromTiles("first", {}, allTiles("first")));
+    mirror.recordRequests();
+    set("VoskelTileURLMatch"_S, server.url());
+    set("VoskelTileURLReplacement"_S, mirror.url());
+    keep("continent"_S, zurich, 6'000'000);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("continent"_S, kVDDownloaded));
+
+    const auto batches = server.requests("/tiles/get_tiles/0");
+    ASSERT_EQ(batches.size(), 2u);
+    EXPECT_TRUE(batches[0].body.ends_with(R"(],"date":0,"tag":"first"})"));
+    EXPECT_EQ(std::count(batches[0].body.begin(), batches[0].body.end(), ','), 99 + 2);
+    EXPECT_EQ(requests("/tiles/data"), 0u);
+    EXPECT_EQ(mirror.requests("/tiles/data").size(), 100 + lastBatch()->arrayForKey("tiles"_S)->count());
+}
+
+// A server that misbehaves
+
+TEST_F(ServerSource, NeverCallsAnAreaDownloadedWhileAFaultLastsAndCompletesItAfterwards) {
+    const struct {
+        std::string path;
+        Fault fault;
+    } cases[] = {
+        {"/tiles/layers", Fault::Unavailable},      {"/tiles/layers", Fault::WebPage},
+        {"/tiles/get_tiles", Fault::Unavailable},   {"/tiles/get_tiles", Fault::NotFound},
+        {"/tiles/get_tiles", Fault::WebPage},       {pathOfTile(idAt(zurich)), Fault::BrokenLink},
+        {pathOfTile(idAt(zurich)), Fault::WebPage}, {pathOfTile(idAt(zurich)), Fault::WrongBytes},
+    };
+    keep("home"_S, zurich);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path + " " + std::to_string(static_cast<int>(c.fault)));
+        const std::size_t before = requests(c.path);
+        server.setFault(c.path, c.fault);
+        ASSERT_TRUE(start());
+        ASSERT_TRUE(soon([&] { return status("home"_S) == kVDDownloaded || requests(c.path) >= before + 3; }));
+        ASSERT_TRUE(soon([&] { return status("home"_S) != kVDDownloaded; }));
+        EXPECT_EQ(cached(zurich), "(none)");
+
+        server.setFault(c.path, Fault::None);
+        EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+        EXPECT_TRUE(has(zurich));
+        stop();
+        ASSERT_TRUE(BaseFile::deleteFile(str(folder.path("0.db"))));
+    }
+}
+
+TEST_F(ServerSource, WaitsTwiceAsLongBeforeEachRetry) {
+    pace.firstRetry = 0.25;
+    server.setFault("/tiles/get_tiles", Fault::Unavailable);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    const std::vector<double> delays = retryDelaysOf("kGetTilesInfo"_S, 2);
+    ASSERT_EQ(delays.size(), 2u);
+    EXPECT_EQ(std::exp2(std::round(std::log2(delays[1]))), delays[1]);
+    EXPECT_LE(requests("/tiles/get_tiles"), 2 + std::log2(delays[1] / 0.25)) << "one for each pause, and no more";
+}
+
+TEST_F(ServerSource, ReloadsItsMetadataAtOnceForErrorThirteenButPausesWhenThatGoesOn) {
+    pace.firstRetry = 1000;
+    server.serve("/tiles/get_tiles", [](auto&) { return HttpServer::Response{.body = R"({"0":{"error":13}})"}; });
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_EQ(retryDelaysOf("kGetTilesInfo"_S, 1).size(), 1u);
+    keep("away"_S, sydney);
+    lookAt(lima);
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloading));
+    settle(source);
+    EXPECT_EQ(requests("/tiles/layers"), 2u);
+    EXPECT_EQ(requests("/tiles/get_tiles"), 2u);
+}
+
+TEST_F(ServerSource, OutlivesHostileAnswersAndKeepsWhatItHas) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+
+    const std::string secret = folder.path("secret");
+    BaseFile::writeStringToFile(str(secret), "secret"_S);
+    const std::string checksum = BaseMD5::md5HexOfString("secret"_S)->utf8();
+    const auto entry = [](int level, const std::string& text) {
+        return '"' + std::to_string(idAt(sydney, level)) + "\":" + text + ",";
+    };
+    const std::string batch = "{\"0\":{" + entry(0, R"({"url":"file://)" + secret + R"(","checksum":")" + checksum + "\"}") +
+                              entry(1, R"({"url":[1]})") + entry(2, R"({"error":7})") +
+                              R"("4294967296":{"empty":true},"31":{"empty":true}}})";
+    server.serve("/tiles/get_tiles", [=](auto&) { return HttpServer::Response{.body = batch}; });
+    server.serve("/tiles/layers", [](auto&) {
+        return HttpServer::Response{.body = R"({"0":{"active_tag_name":"first","server":"file:///","max_lod":3,
+            "metadata":[["(","a","1"],7,[null,"b","{"],[null,"c","2"],[]]}})"};
+    });
+    LoggedMessages log(LogLevel::Warning);
+    keep("away"_S, sydney);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return log.count("has no web address") > 1; }));
+
+    EXPECT_EQ(source->getMetadata()->dictionaryForKey("tiles"_S)->intForKey("c"_S), 2);
+    EXPECT_TRUE(reaches("away"_S, kVDDownloading));
+    for (int level = 0; level < 3; ++level) EXPECT_EQ(cached(sydney, level), "(none)");
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE id IN (31, 4294967296)"_S), 0);
+    EXPECT_TRUE(has(zurich));
+}
+
+TEST_F(ServerSource, EndsWithoutWaitingForASilentServer) {
+    server.setFault("/", Fault::Silence);
+    LoggedMessages log(LogLevel::Warning);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return requests("/tiles/layers") == 1; }));
+    stop();
+    EXPECT_EQ(log.count("timed out"), 0);
+}
+
+// The disk
+
+TEST_F(ServerSource, LosesNothingOnAFullDiskAndGoesOnWhenThereIsRoom) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    settle(source);
+
+    LoggedMessages log(LogLevel::Error);
+    numberFrom("PRAGMA max_page_count = 1"_S);
+    keep("away"_S, sydney);
+    ASSERT_TRUE(soon([&] { return log.count("cannot be stored") > 8; }));
+    EXPECT_TRUE(reaches("away"_S, kVDDownloading));
+    EXPECT_TRUE(has(zurich));
+
+    numberFrom("PRAGMA max_page_count = 100000"_S);
+    EXPECT_TRUE(reaches("away"_S, kVDDownloaded));
+    for (int level = 0; level <= deepestLevel; ++level) EXPECT_EQ(cached(sydney, level), contentOf(idAt(sydney, level)));
+}
+
+TEST_F(ServerSource, FetchesAgainWhatARollbackHasTaken) {
+    pace.commitDelay = pace.maintenanceInterval = 1000;
+    server.setFault(pathOfTile(idAt(zurich)), Fault::Silence);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return requests(pathOfTile(idAt(zurich))) == 1; }));
+    ASSERT_NE(cached(zurich, 0), "(none)");
+    numberFrom("ROLLBACK"_S);
+    server.setFault(pathOfTile(idAt(zurich)), Fault::None);
+    settle(source);
+    EXPECT_TRUE(reaches("home"_S, kVDDownloading));
+
+    keep("home"_S, zurich);
+    EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+    EXPECT_EQ(cached(zurich, 0), contentOf(idAt(zurich, 0)));
+    BaseAutoreleaseInstance pool;
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("0.db-journal")))) << "downloaded means saved";
+}
+
+TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {
+    hasOwnNames = false;
+    const std::string name = formatted("tiles_%.8s_0.db", BaseMD5::md5HexOfString(server.url()))->utf8();
+    const std::string kept[] = {name, "tiles_0123abcd_5.csv", "tiles_0123abcd_5.csv.db", "notes.db"};
+    const std::string deleted[] = {"tiles_0123abcd_5.db", "tiles_0123abcd_5.db-journal"};
+    for (const auto& file : kept) BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
+    for (const auto& file : deleted) BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
+    ASSERT_TRUE(start());
+    Source::getCachePaths();
+
+    EXPECT_GT(BaseFile::fileSizeAtPath(str(folder.path(name))), 4096);
+    for (const auto& file : kept) EXPECT_TRUE(BaseFile::fileExistsAtPath(str(folder.path(file)))) << file;
+    for (const auto& file : deleted) EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path(file)))) << file;
+}
+
+// Task logs
+
+TEST_F(ServerSource, ReplaysWhatItRecordedWithoutTheServer) {
+    auto tiles = allTiles("odd");
+    tiles[idAt(zurich, 1)] = "LooksLikeBase64ButIsText";
+    tiles[idAt(zurich, 2)] = std::string("\xff\0\t\n binary", 11);
+    publish("odd", tiles);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return source->getMetadata()->count() == 1; }));
+    stop();
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start(Source::Record));
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    keep("away"_S, sydney);
+    ASSERT_TRUE(reaches("away"_S, kVDDownloaded));
+    stop();
+
+    const std::size_t before = requests("/");
+    ASSERT_TRUE(start(Source::Replay));
+    ASSERT_TRUE(soon([&] { return has(sydney, "odd"); }));
+    for (int level = 0; level <= deepestLevel; ++level) EXPECT_EQ(cached(zurich, level), tiles[idAt(zurich, level)]);
+    EXPECT_EQ(requests("/"), before);
+    stop();
+
+    const int64_t stored = numberFrom("SELECT count(*) FROM tiles"_S);
+    ASSERT_TRUE(BaseFile::deleteFile(str(folder.path("0.csv.db"))));
+    EXPECT_FALSE(start(Source::Replay));
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles"_S), stored) << "without a snapshot the cache stays";
+    EXPECT_FALSE(make<Source>(0u, finder, Source::Record, server.url(), "0.db"_S, str(folder.path()))->open());
+}
