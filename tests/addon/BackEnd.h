@@ -14,10 +14,10 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/threads/mainThread.h"
-#include "fixtures/HttpServer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
+#include "server/HttpServer.h"
 
 /// Tests against a server that gives each path the answer that the test has set for it, with the download queue at
 /// work.
