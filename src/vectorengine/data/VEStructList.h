@@ -13,7 +13,7 @@ public:
     VEStructList() = default;
     explicit VEStructList(std::size_t capacity) { reserve(capacity); }
 
-    T& append(const T& item = {}) {
+    T& append(T item = {}) {
         growBy(1);
         return items_.emplace_back(item);
     }

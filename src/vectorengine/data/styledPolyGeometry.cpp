@@ -3,6 +3,7 @@
 #include "core/logging/log.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/polygons/Triangulator.h"
+#include "vectorengine/data/VEBounds.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
 
 namespace VectorEngineUtilities {
@@ -20,15 +21,18 @@ std::vector<VEVector3> cornersOf(std::span<const VEVector3> ring) {
     return corners;
 }
 
-/// As seen from above the first corner, with east to the right.
+/// Projected from the middle of the globe onto a plane above the ring, with east to the right: that keeps great circles
+/// straight, so that triangles which lie side by side on the plane do so on the globe.
 std::vector<PlanePoint> flattened(std::span<const VEVector3> corners) {
-    const VETangentPlane plane = VETangentPlane::at(corners.front());
-    const VEVector3d origin = toDouble(plane.origin), xAxis = toDouble(plane.xAxis), yAxis = toDouble(plane.yAxis);
+    const VEVector3 middle = VEBounds::around(corners).centre.normalized();
+    const VETangentPlane plane = VETangentPlane::at(isFinite(middle) ? middle : corners.front());
+    const VEVector3d up = toDouble(plane.origin), xAxis = toDouble(plane.xAxis), yAxis = toDouble(plane.yAxis);
     std::vector<PlanePoint> points;
     points.reserve(corners.size());
     for (const VEVector3& corner : corners) {
-        const VEVector3d offset = toDouble(corner) - origin;
-        points.push_back({xAxis.dot(offset), yAxis.dot(offset)});
+        const VEVector3d point = toDouble(corner);
+        const double height = std::max(point.dot(up), 0.1);  // the rim of the hemisphere would lie at infinity
+        points.push_back({xAxis.dot(point) / height, yAxis.dot(point) / height});
     }
     return points;
 }

@@ -40,6 +40,11 @@ private:
     bool isPrepared_ = false, isOn_ = false;
 };
 
+/// Also in the very first frame of a fade-in, when the polygons that it takes over are hidden elsewhere already.
+bool isShown(const VERenderObject& object) {
+    return object.opacity > 0 && (object.visibility > 0 || object.visibilityDirection > 0) && object.mesh->isDrawable();
+}
+
 const VERenderObject* drawableCompanion(const VERenderObject& object) {
     const VERenderObject* companion = object.companion;
     return companion && companion->mesh->isDrawable() ? companion : nullptr;
@@ -109,7 +114,7 @@ template <class Program, class Draw>
 void VEListDrawer::forVisible(Objects objects, float groupAlpha, Program& program, Draw draw) {
     bool hasBegun = false;
     for (const VERenderObject* object : objects) {
-        if (!(object->alpha() > 0) || !object->mesh->isDrawable() || !mayBeSeen(*object)) continue;
+        if (!isShown(*object) || !mayBeSeen(*object)) continue;
         if (!std::exchange(hasBegun, true)) use(program);
         draw(*object, object->alpha() * groupAlpha);
     }
@@ -165,8 +170,8 @@ void VEListDrawer::drawTerrainAwareness(Objects objects, float groupAlpha) {
 
 void VEListDrawer::drawStyledPolygons(Objects objects, float groupAlpha) {
     VEPolygonDrawer drawer(shaders_.styledPolygon, view_, volume_, counters_);
-    forVisible(objects, groupAlpha, shaders_.styledPolygon, [&](const VERenderObject& object, float alpha) {
-        drawer.draw(object, alpha, pixelsBeside(object) * view_.pixelSize);
+    forVisible(objects, groupAlpha, shaders_.styledPolygon, [&](const VERenderObject& object, float) {
+        drawer.draw(object, groupAlpha, pixelsBeside(object) * view_.pixelSize);
     });
 }
 

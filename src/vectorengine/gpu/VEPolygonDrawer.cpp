@@ -22,6 +22,14 @@ bool needsFilling(const VERenderObject& object, const VEPolygonPart& part) {
     return isClipped(object) && !(part.flags & VEPolygonPart::Smooth && shiftedStencilValue(object) != 0);
 }
 
+/// A polygon that both the old and the new data have doesn't fade: the new object takes it over at once.
+float visibilityOfPart(const VERenderObject& object, uint32_t index) {
+    if (object.visibilityDirection == 0) return object.visibility;
+    const int64_t identifier = orEmpty(object.partIdentifiers)->longLongAtIndex(index);
+    if (!VEStyledPolysIDHash::handOverSet()->contains(identifier)) return object.visibility;
+    return object.visibilityDirection > 0 ? 1 : 0;
+}
+
 bool isClockwise(const VEPolygonPart& part) { return part.flags & VEPolygonPart::Clockwise; }
 
 /// About two thirds of the view's diagonal or less, in powers of two: icons keep their places while the map zooms.
@@ -57,8 +65,8 @@ VEPolygonDrawer::VEPolygonDrawer(Program& program, const VEFrameView& view, cons
                                  VEFrameCounters& counters)
     : program_(program), view_(view), volume_(volume), counters_(counters), scratch_(Scratch::shared()) {}
 
-void VEPolygonDrawer::draw(const VERenderObject& object, float alpha, float margin) {
-    if (!findVisibleParts(object, alpha, margin) || scratch_.visibleParts.empty()) return;
+void VEPolygonDrawer::draw(const VERenderObject& object, float groupAlpha, float margin) {
+    if (!findVisibleParts(object, groupAlpha, margin) || scratch_.visibleParts.empty()) return;
     counters_.styledPolygonParts += static_cast<int32_t>(scratch_.visibleParts.size());
 
     object.mesh->bind();
@@ -75,28 +83,20 @@ void VEPolygonDrawer::draw(const VERenderObject& object, float alpha, float marg
 
 // What is drawn
 
-bool VEPolygonDrawer::findVisibleParts(const VERenderObject& object, float alpha, float margin) {
+bool VEPolygonDrawer::findVisibleParts(const VERenderObject& object, float groupAlpha, float margin) {
     const VEMesh& mesh = *object.mesh;
     uint64_t fillIndex = 0, outlineIndex = 0;
     for (const VEPolygonPart& part : mesh.parts) outlineIndex += part.fillIndexCount;
     if (outlineIndex > mesh.elementCount) return false;
 
-    // A polygon that both the old and the new data have doesn't fade: the new object takes it over at once.
-    const auto isHandedOver = [&](uint32_t i) {
-        return object.visibilityDirection != 0 &&
-               VEStyledPolysIDHash::handOverSet()->contains(orEmpty(object.partIdentifiers)->longLongAtIndex(i));
-    };
-
     scratch_.visibleParts.clear();
     for (uint32_t i = 0; i < mesh.parts.size(); ++i) {
         const VEPolygonPart& part = mesh.parts[i];
-        if (mayBeSeen(part, margin)) {
-            const bool handedOver = isHandedOver(i);
-            if (!handedOver || object.visibilityDirection > 0)
-                scratch_.visibleParts.push_back(
-                    {&part, static_cast<uint32_t>(fillIndex), static_cast<uint32_t>(outlineIndex),
-                     outlineIndex + part.outlineIndexCount <= mesh.elementCount, handedOver ? 1 : alpha});
-        }
+        const float alpha = mayBeSeen(part, margin) ? groupAlpha * object.opacity * visibilityOfPart(object, i) : 0;
+        if (alpha > 0)
+            scratch_.visibleParts.push_back({&part, static_cast<uint32_t>(fillIndex),
+                                             static_cast<uint32_t>(outlineIndex),
+                                             outlineIndex + part.outlineIndexCount <= mesh.elementCount, alpha});
         fillIndex += part.fillIndexCount;
         outlineIndex += part.outlineIndexCount;
     }

@@ -19,14 +19,14 @@ public:
     ~VEPolygonDrawer() { setStencilTest(false); }
 
     /// The program must be in use. The margin is how far the object draws beside its vertices.
-    void draw(const VERenderObject& object, float alpha, float margin);
+    void draw(const VERenderObject& object, float groupAlpha, float margin);
 
 private:
     struct VisiblePart;
     struct Scratch;
 
     /// False when the fillings reach past the mesh's indices.
-    bool findVisibleParts(const VERenderObject& object, float alpha, float margin);
+    bool findVisibleParts(const VERenderObject& object, float groupAlpha, float margin);
     bool mayBeSeen(const VEPolygonPart& part, float margin) const;
 
     void takeNextStencilNumber();

@@ -1,0 +1,54 @@
+#include <benchmark/benchmark.h>
+
+#include "fixtures/airspaces.h"
+#include "geography/polygons/BasePolygonClipping.h"
+
+namespace {
+
+using Polygon = AirspaceData::Polygon;
+
+/// Airspaces of one style at one density, so that the time for each should not depend on how many there are.
+template <class Merge>
+void eachMerge(benchmark::State& state, Merge merge) {
+    BaseAutoreleaseInstance pool;
+    AirspaceData* airspaces = airspacesOf(scatteredRings(static_cast<int>(state.range(0))));
+    for (auto _ : state) {
+        BaseAutoreleaseInstance turn;
+        state.counters["targets"] = static_cast<double>(merge(airspaces));
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
+void MergeAirspaces(benchmark::State& state) {
+    eachMerge(state, [](AirspaceData* airspaces) { return AirspaceData::mergeAll(Array(airspaces))->count(); });
+}
+BENCHMARK(MergeAirspaces)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
+
+/// Only the sorting into targets, by a scan through the boxes of each and the clipping library.
+void MergeAirspaces_BoxScan(benchmark::State& state) {
+    struct Member {
+        Polygon::Box box;
+        ClipperPolygon* path;
+    };
+    const auto overlap = [](const Member& a, const Member& b) {
+        const VEVector3 above = a.box.max - b.box.min, below = b.box.max - a.box.min;
+        return above.z > 0 && below.z > 0 && above.y > 0 && below.y > 0 && above.x > 0 && below.x > 0 &&
+               ClipperPolygon::booleanOperation(a.path, b.path, 0)->hasPaths();
+    };
+    eachMerge(state, [&](AirspaceData* airspaces) {
+        const BasePolygonClipping<VEVector3> clipping({0x1p30f, 0x1p30f}, {0, 0});
+        std::vector<std::vector<Member>> targets;
+        for (Polygon* polygon : *airspaces->polygons) {
+            const Member member{polygon->boundingBox(), clipping.toClipperPolygon(polygon)};
+            auto target = std::ranges::find_if(targets, [&](const std::vector<Member>& members) {
+                return std::ranges::none_of(members, [&](const Member& other) { return overlap(member, other); });
+            });
+            if (target == targets.end()) target = targets.emplace(target);
+            target->push_back(member);
+        }
+        return targets.size();
+    });
+}
+BENCHMARK(MergeAirspaces_BoxScan)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
