@@ -2,6 +2,8 @@
 
 #include "vectordata/loader/VectorDatabaseLoader.h"
 
+class VectorEngineSurfaceData;
+
 /// Loads elevation tiles as terrain: for each tile a "texture" of its heights, and for each way of showing them a
 /// "surface" that samples it. Any thread may change the display mode.
 class TerrainSurfaceLoader final : public VectorDatabaseLoader {
@@ -22,7 +24,10 @@ private:
     class Layer;
 
     void takeMetadata(BaseDictionary* metadata) override;
-    BaseArray* makeSurfaces(TileCubic* tile, int32_t mode, int64_t textureId);
+    BaseDictionary* buildTile(const Layer& layer, TileCubic* tile, TileCubic* dataTile, BaseBuffer* blob,
+                              BaseString* checksum);
+    /// Null when the section has no style for the tile's level.
+    VectorEngineSurfaceData* makeSurface(TileCubic* tile, BaseString* section, int64_t textureId);
 
     std::atomic<int32_t> displayMode_;
     LockedObjectSlot<Layer> layer_;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <vector>
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/CubicGeoPointT.h"
@@ -56,6 +57,9 @@ public:
     /// The style's own text, or else the feature's field that it names; null when the feature lacks that.
     static BaseString* labelTextForStyle(Style* label, BaseBuffer* feature, BaseString* className);
 
+    static int32_t orderOf(Style* drawStyle) { return static_cast<int32_t>(drawStyle->order()); }
+    uint8_t layerOf(Style* drawStyle) const;
+
     /// Tells the background loader that all this loader has made is out of date.
     void postLoaderUpdated();
 
@@ -70,10 +74,25 @@ public:
 protected:
     explicit VectorLoaderAbstract(Type type);
 
+    /// The styles of a section that is drawn without features, in the sheet's order; they live as long as the pool.
+    std::vector<Style*> stylesAtLevel(BaseString* section, uint8_t lod) const;
+
     /// The last word on a new icon or label before it is published, such as its priority in the declutter.
     virtual void pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className);
 
     // How the style sheet wants the source's areas painted into a texture for each tile, as of this pass.
     ColorRGBA textureTint;
     std::atomic<bool> textureEnabled = false;
+
+private:
+    struct PointFeature {
+        CartesianGeoPointT<double> position;
+        BaseBuffer* encoded;
+        BaseString* className;
+        int64_t objectId;
+    };
+
+    VectorEngineElementData* makeIcon(const PointFeature& point, Style* iconStyle) const;
+    /// Null for a style without a label, and for a feature without its text.
+    VectorEngineElementData* makeLabel(const PointFeature& point, Style* pointStyle) const;
 };

@@ -1,9 +1,15 @@
 #pragma once
 
+#include <mutex>
+#include <optional>
+#include <vector>
+
 #include "core/notifications/NotificationMessage.h"
-#include "core/values/LockedObjectSlot.h"
 #include "geography/elevation/ElevationSampler.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordataengine/messages/Elevation.h"
+
+class TileCubic;
 
 /// Answers questions about the terrain from the finest elevation tiles of a source, by the nearest cell of their grids.
 ///
@@ -14,7 +20,6 @@ public:
     /// and never will.
     static ElevationSamplerCubic* create(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity);
     ElevationSamplerCubic(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity);
-    ~ElevationSamplerCubic() override;
 
     double elevationAtPoint(const BaseGeoPoint& point) override;
     /// The lowest is above the highest while the source's metadata is unknown.
@@ -24,5 +29,34 @@ public:
     BaseString* configurationId(BaseString* legIdentifier) override;
 
 private:
+    /// What the source's metadata says; it is taken once.
+    struct Layer {
+        int32_t level = 0;
+        Elevation::GridSize size;
+    };
+    struct CachedTile {
+        uint64_t id;
+        Retained<Elevation::Tile> tile;  ///< null for one that the source doesn't have
+    };
+    class Range;
+
+    std::optional<Layer> layer();
+    Retained<Elevation::Tile> tileWithHeights(TileCubic* tile, const Layer& layer);
+    /// Under the lock. Makes it the one that was used last.
+    const CachedTile* findCached(uint64_t id);
+    Elevation::Tile* loadTile(TileCubic* tile, Elevation::GridSize size);
+    /// False when a tile is missing.
+    bool extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face, const Layer& layer);
+    Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile);
+    void tilesUpdated(NotificationMessage& message);
+    void forgetTiles(const std::function<bool(uint64_t id)>& isOutdated);
+
+    const Retained<VDDatabaseSourceAbstract> source_;
+    const uint32_t cacheCapacity_;
     std::atomic<int64_t> loadCount_ = 0;
+
+    std::mutex lock_;  ///< of all that follows; never held while the source is asked
+    std::optional<Layer> layer_;
+    std::vector<CachedTile> cache_;  ///< the one that was used last comes first
+    uint64_t updateCount_ = 0;       ///< a tile that was loaded across an update is not kept: it may be the old one
 };

@@ -133,6 +133,11 @@ StyleMatcher::Style* StyleMatcher::find(uint8_t lod, int& index, Test accepts) c
     return nullptr;
 }
 
+bool StyleMatcher::hasStyleAtLevel(uint8_t lod) const {
+    int index = 0;
+    return find(lod, index, [](const Filter&) { return true; }) != nullptr;
+}
+
 bool StyleMatcher::evaluateFilter(const Filter& filter, FieldValues& values, BaseBuffer* feature) {
     for (const FieldTest& test : filter.fields)
         if (test.place != notGathered && !values.pass(test)) return false;

@@ -25,6 +25,9 @@ public:
     /// An attribute that is missing is not tested.
     Style* findForAttributes(uint8_t lod, BaseDictionary* attributes, int& index) const;
 
+    /// Whether any style could take a feature at that level.
+    bool hasStyleAtLevel(uint8_t lod) const;
+
 private:
     class FieldValues;
     static constexpr uint8_t notGathered = 0xFF;

@@ -1,0 +1,58 @@
+#include "vectordata/filters/VDAirspacesFilter.h"
+
+#include <cmath>
+
+#include "core/notifications/NotificationCenter.h"
+#include "core/settings/ConfigurationManager.h"
+#include "vectordataengine/messages/Aero.h"
+
+namespace {
+
+constexpr double foot = 0.3048;                 // metres
+constexpr double verticalMargin = 1000 * foot;  // within which an airspace still matters
+constexpr double altitudeStep = 100 * foot;
+
+constexpr int32_t anyAltitude = -1;          // of "zonesAlt"; others below 1 mean the aircraft's, the rest are feet
+constexpr uint32_t alsoAllBelow = 1u << 29;  // in "zonesFilteredMask", whose other bits are types
+
+}  // namespace
+
+VDAirspacesFilter::VDAirspacesFilter(bool profileView) : profileView_(profileView) {
+    NotificationCenter::subscribe(this, "vtxtUpd"_S, &VDAirspacesFilter::vehicleChanged);
+    // No rule depends on the shading, but the airspaces must be styled anew.
+    observeSettings(
+        {"zonesFilteredMask"_S, "disableAirspacesOnMap"_S, "zonesAlt"_S, "onProfileView"_S, "airspaceShading"_S});
+}
+
+void VDAirspacesFilter::vehicleChanged(NotificationMessage& message) {
+    const double altitude = message.data->doubleForKey("lal_m"_S);
+    if (!(std::abs(altitude - ownAltitude_) > altitudeStep)) return;
+    ownAltitude_ = altitude;
+    settingsChanged();
+}
+
+void VDAirspacesFilter::settingsChanged() {
+    publishRules([this] { return readRules(); });
+    NotificationCenter::notify("kVDAirspaceFilterChanged"_S, nullptr, this);
+}
+
+FeatureRules* VDAirspacesFilter::readRules() const {
+    auto* settings = ConfigurationManager::sharedInstance();
+    auto* rules = make<FeatureRules>("Aero.Airspace"_S);
+    if (profileView_ ? !settings->getBoolValue("onProfileView"_S) : settings->getBoolValue("disableAirspacesOnMap"_S))
+        rules->rejectAll();
+    const auto mask = static_cast<uint32_t>(settings->getIntegerValue("zonesFilteredMask"_S));
+    rules->requireTypeIn<Aero::Airspace>(mask);
+
+    const int32_t feet = settings->getIntValue("zonesAlt"_S);
+    if (feet == anyAltitude) return rules;
+    const double level = feet < 1 ? ownAltitude_.load() : feet * foot;
+    const auto top = static_cast<float>(feet < 1 ? level + verticalMargin : level);
+    rules->require<Aero::Airspace>({"lower_alt"_S}, [top](const auto& airspace) { return airspace.lower_alt <= top; });
+    if (mask & alsoAllBelow) return rules;
+
+    const auto bottom = static_cast<float>(level - verticalMargin);
+    rules->require<Aero::Airspace>({"upper_alt"_S},
+                                   [bottom](const auto& airspace) { return airspace.upper_alt >= bottom; });
+    return rules;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "core/notifications/NotificationMessage.h"
+#include "vectordata/filters/VDFeatureFilter.h"
+
+/// Keeps the airspaces of the types that the user wants, around a chosen altitude or that of the aircraft.
+/// Posts "kVDAirspaceFilterChanged".
+class VDAirspacesFilter final : public Object<"VDAirspacesFilter", VDFeatureFilter> {
+public:
+    /// The map and the vertical profile each have a switch of their own.
+    explicit VDAirspacesFilter(bool profileView);
+
+private:
+    void settingsChanged() override;
+    FeatureRules* readRules() const;
+    void vehicleChanged(NotificationMessage& message);
+
+    const bool profileView_;
+    std::atomic<double> ownAltitude_ = 0;  ///< metres; follows the aircraft in steps
+};

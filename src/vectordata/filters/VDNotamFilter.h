@@ -1,0 +1,23 @@
+#pragma once
+
+#include "vectordata/filters/VDFeatureFilter.h"
+
+/// Lets the style sheet ask whether a NOTAM is "active", "inactive" or "expired" in the time that the user looks at,
+/// and whether its aerodrome is shown ("ad_displayed"). The sheet decides: the filter itself lets everything pass.
+///
+/// The answers are the same for the whole process. Any such filter keeps them current and posts "kVNotamFilterChanged".
+class VDNotamFilter final : public Object<"VDNotamFilter", VDFeatureFilter> {
+public:
+    enum Activeness : uint8_t { kActive, kInactive, kExpired };
+
+    VDNotamFilter();
+
+    /// In seconds since 1970. "Now" is the moment of the last `refreshNotamWindow`.
+    static Activeness classifyValidity(int64_t start, int64_t end);
+
+private:
+    void settingsChanged() override;
+};
+
+/// Moves the time window on to the present; one that the user chose is forgotten once it has passed. Posts nothing.
+void refreshNotamWindow();

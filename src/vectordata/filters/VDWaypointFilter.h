@@ -1,0 +1,20 @@
+#pragma once
+
+#include "vectordata/filters/VDFeatureFilter.h"
+
+/// Keeps the waypoints of the types that the user wants, and of the airports those with a runway that will do.
+/// Posts "kVDWaypointFilterChanged", and lets the style sheet ask whether a waypoint "has_orientation".
+class VDWaypointFilter final : public Object<"VDWaypointFilter", VDFeatureFilter> {
+public:
+    /// The user can switch the built-in waypoints off all at once.
+    explicit VDWaypointFilter(bool builtIn);
+
+    /// Whether `accepts` looks at an airport's runways.
+    bool runwayFilterActive() const;
+
+private:
+    void settingsChanged() override;
+    FeatureRules* readRules() const;
+
+    const bool builtIn_;
+};

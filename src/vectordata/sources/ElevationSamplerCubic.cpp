@@ -1,0 +1,230 @@
+#include "vectordata/sources/ElevationSamplerCubic.h"
+
+#include <algorithm>
+
+#include "core/notifications/NotificationCenter.h"
+#include "core/text/BaseMutableString.h"
+#include "geography/elevation/ElevationProfile.h"
+#include "geography/geodesy/GeoCalculus.h"
+#include "geography/polygons/BasePolygonClipping.h"
+#include "geography/polygons/PolygonRaster.h"
+#include "geography/tiles/TileCubic.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/sources/damagedTiles.h"
+#include "vectordata/sources/elevationTiles.h"
+
+namespace {
+
+using FacePoint = CubicGeoPointT<double>;
+
+constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
+
+/// Of that many equal parts of 0 to 1, the one that holds a value; the first or the last for what lies beyond.
+uint32_t partAt(double value, uint32_t partCount) {
+    return static_cast<uint32_t>(std::clamp(std::floor(value * partCount), 0.0, partCount - 1.0));
+}
+
+/// The area under a leg's corridor, from the leg's identifier; null for any other text.
+BaseArray* corridorOf(BaseString* legIdentifier) {
+    auto* groups = BaseString::matchRegex(
+        legIdentifier, R"(^\[([\d\-\.]+)x([\d\-\.]+)\]\[([\d\-\.]+)x([\d\-\.]+)\]\[(E?)([\d\.]+)\]$)"_S);
+    if (!groups) return nullptr;
+    auto* leg = make<BasePolygonT<CartesianGeoPointT<double>>>();
+    leg->appendPoint(BaseGeoPoint{groups->doubleAtIndex(1), groups->doubleAtIndex(2)}.toCartesian());
+    leg->appendPoint(BaseGeoPoint{groups->doubleAtIndex(3), groups->doubleAtIndex(4)}.toCartesian());
+    const double width = groups->doubleAtIndex(6) * 30;
+    const bool extends = groups->objectAtIndex(5)->view() == "E";
+    return GeoCalculus::offsetPolygon(leg, std::max(1.0, width / 2),
+                                      extends ? BufferStyle::Round : BufferStyle::Square);
+}
+
+}  // namespace
+
+/// The lowest and the highest of the heights so far.
+class ElevationSamplerCubic::Range {
+public:
+    void extend(int32_t metres) {
+        lowest_ = std::min(lowest_, metres);
+        highest_ = std::max(highest_, metres);
+    }
+    /// By the tile's cells whose centres lie in a part of it.
+    void extendByCells(const Elevation::Tile* tile, Elevation::GridSize size, const BaseNewRectT<double>& tileRect,
+                       MultiPolygonsT<FacePoint>* part) {
+        BaseMatrixStorage<uint8_t, 2> mask(size.height, size.width);
+        std::ranges::fill(mask.values(), 0);
+        drawAsRaster(part, tileRect, mask, 1);
+        const std::span<const uint8_t> isInside = mask.values();
+        const std::span<const int16_t> heights = valuesOf(tile->matrice);
+        for (std::size_t i = 0; i < heights.size(); ++i)
+            if (isInside[i] && heights[i] > Elevation::noData) extend(heights[i]);
+    }
+
+    bool isEmpty() const { return highest_ < lowest_; }
+    std::pair<double, double> values() const { return {lowest_, highest_}; }
+
+private:
+    int32_t lowest_ = std::numeric_limits<int32_t>::max(), highest_ = std::numeric_limits<int32_t>::min();
+};
+
+ElevationSamplerCubic* ElevationSamplerCubic::create(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity) {
+    BaseAutoreleaseInstance pool;
+    if (!source || !source->open()) return nullptr;
+    auto* sampler = make<ElevationSamplerCubic>(source, cacheCapacity);
+    return sampler->layer() || source->isTileServerSource() ? pool.keep(sampler) : nullptr;
+}
+
+ElevationSamplerCubic::ElevationSamplerCubic(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity)
+    : source_(source), cacheCapacity_(cacheCapacity) {
+    NotificationCenter::subscribe(this, "kMsgVectorTileUpdated"_S, &ElevationSamplerCubic::tilesUpdated);
+    NotificationCenter::subscribe(this, "UIApplicationDidReceiveMemoryWarningNotification"_S,
+                                  [this](NotificationMessage&) { forgetTiles([](uint64_t) { return true; }); });
+}
+
+std::optional<ElevationSamplerCubic::Layer> ElevationSamplerCubic::layer() {
+    if (std::lock_guard lock(lock_); layer_) return layer_;
+
+    BaseAutoreleaseInstance pool;
+    BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
+    const Layer found{table->intForKey("max_lod"_S), gridSizeOf(table)};
+    const bool isTerrain = objectsAreEqual(table->objectForKey("protobuf_class"_S), "Elevation.Tile"_S) &&
+                           decompressionCode(table->stringForKey("compression"_S)) == BrotliCompression;
+    if (!isTerrain || !found.size.isValid() || !TileCubic::isValid(found.level, 0, 0, 0)) return {};
+    std::lock_guard lock(lock_);
+    if (!layer_) layer_ = found;
+    return layer_;
+}
+
+// Points and areas
+
+double ElevationSamplerCubic::elevationAtPoint(const BaseGeoPoint& point) {
+    const std::optional<Layer> known = layer();
+    if (!known || !point.isValid()) return invalidElevation;
+    const FacePoint position = point.toCartesian().toCubic(anyFace);
+    TileCubic tile(position, known->level);
+    const Retained<Elevation::Tile> data = tileWithHeights(&tile, *known);
+    if (!data) return invalidElevation;
+
+    const auto [x, y] = tile.localPointForCubicPoint(position);
+    const auto [width, height] = known->size;
+    const int16_t metres = valuesOf(data->matrice)[partAt(x, width) + width * partAt(y, height)];
+    return metres > Elevation::noData ? metres : invalidElevation;
+}
+
+std::pair<double, double> ElevationSamplerCubic::elevationRangeInPolygon(BasePolygonT<BaseGeoPoint>* area) {
+    Range range;
+    const std::optional<Layer> known = layer();
+    if (!known) return range.values();
+    if (!area) return {unknown, unknown};
+
+    for (uint8_t face = 0; face < 6; ++face)
+        if (!extendByFace(range, area, face, *known)) return {unknown, unknown};
+    if (range.isEmpty()) range.extend(static_cast<int32_t>(elevationAtPoint(area->pointAt(0))));  // between the cells
+    return range.values();
+}
+
+bool ElevationSamplerCubic::extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face,
+                                         const Layer& layer) {
+    BaseAutoreleaseInstance facePool;
+    auto* onFace = make<BasePolygonT<FacePoint>>(area->pointCount() + 1);
+    for (const BaseGeoPoint& point : area->points())
+        if (const FacePoint projected = point.toCartesian().toCubic(face); !std::isnan(projected.u))
+            onFace->appendPoint(projected);
+    onFace->closeRing();
+    const BaseNewRectT<double> box = onFace->boundingBox();
+    if (!(box.x0 < 1 && box.x1 > 0 && box.y0 < 1 && box.y1 > 0)) return true;
+
+    BasePolygonClipping<FacePoint> clipping({0x1p30, 0x1p30}, {0, 0});
+    clipping.projectionKind = face;
+    ClipperPolygon* outline = clipping.toClipperPolygon(onFace);
+    const uint32_t columns = 1u << layer.level;
+    for (uint32_t y = partAt(box.y0, columns); y <= partAt(box.y1, columns); ++y)
+        for (uint32_t x = partAt(box.x0, columns); x <= partAt(box.x1, columns); ++x) {
+            BaseAutoreleaseInstance pool;
+            auto* tile = make<TileCubic>(layer.level, face, x, y);
+            ClipperPolygon* whole = clipping.rectToClipperPolygon(tile->faceRect());
+            ClipperPolygon* part = ClipperPolygon::booleanOperation(outline, whole, 0);
+            if (!part->hasPaths()) continue;
+
+            const bool isCovered = std::abs(part->area()) >= 0.9999 * std::abs(whole->area());
+            const Retained<Elevation::Tile> data = isCovered ? tileWithExtremes(tile) : tileWithHeights(tile, layer);
+            if (!data) return false;
+            if (isCovered) {
+                range.extend(data->min_elevation);
+                range.extend(data->max_elevation);
+            } else {
+                range.extendByCells(data, layer.size, tile->faceRect(), clipping.toMultiPolygons(part));
+            }
+        }
+    return true;
+}
+
+BaseString* ElevationSamplerCubic::configurationId(BaseString* legIdentifier) {
+    BaseAutoreleaseInstance pool;
+    BaseArray* corridor = corridorOf(legIdentifier);
+    if (!corridor) return ""_S;
+    const int32_t level = layer().value_or(Layer()).level;
+    auto* checksums = make<BaseMutableString>();
+    const char* separator = "";
+    for (auto* tile : *VDDatabaseServerSource::tilesCoveringPolygons(corridor, level)) {
+        if (tile->lod != level) continue;
+        checksums->append(std::exchange(separator, ","));
+        checksums->appendString(source_->getTileChecksum(tile));
+    }
+    return pool.keep(checksums);
+}
+
+// The decoded tiles
+
+const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint64_t id) {
+    const auto found = std::ranges::find(cache_, id, &CachedTile::id);
+    if (found == cache_.end()) return nullptr;
+    std::rotate(cache_.begin(), found, found + 1);
+    return &cache_.front();
+}
+
+Retained<Elevation::Tile> ElevationSamplerCubic::tileWithHeights(TileCubic* tile, const Layer& layer) {
+    const uint64_t id = tile->packedId();
+    std::unique_lock lock(lock_);
+    if (const CachedTile* cached = findCached(id)) return cached->tile;
+    const uint64_t updatesBefore = updateCount_;
+    lock.unlock();
+
+    BaseAutoreleaseInstance pool;
+    const Retained<Elevation::Tile> loaded = loadTile(make<TileCubic>(id), layer.size);
+    ++loadCount_;
+
+    lock.lock();
+    if (updateCount_ == updatesBefore && !findCached(id)) cache_.insert(cache_.begin(), {id, loaded});
+    if (cache_.size() > cacheCapacity_) cache_.pop_back();
+    return loaded;
+}
+
+Retained<Elevation::Tile> ElevationSamplerCubic::tileWithExtremes(TileCubic* tile) {
+    if (std::lock_guard lock(lock_); const CachedTile* cached = findCached(tile->packedId())) return cached->tile;
+    return loadTile(tile, {});
+}
+
+Elevation::Tile* ElevationSamplerCubic::loadTile(TileCubic* tile, Elevation::GridSize size) {
+    BaseBuffer* blob = source_->getTileData(tile);
+    try {
+        return blob ? decodeElevationTile(blob, size) : nullptr;
+    } catch (const BaseException& damage) {
+        logDamagedTile(source_, tile, damage);
+        return nullptr;
+    }
+}
+
+void ElevationSamplerCubic::tilesUpdated(NotificationMessage& message) {
+    if (message.sender() != source_.get()) return;
+    std::vector<uint64_t> ids;
+    for (const auto* id : message.data->itemsForKey<BaseNumber>("id"_S))
+        ids.push_back(static_cast<uint64_t>(id->longLongValue()));
+    forgetTiles([&ids](uint64_t id) { return std::ranges::find(ids, id) != ids.end(); });
+    NotificationCenter::notify("kElevationVectorDidUpdateNotification"_S, nullptr, this);
+}
+
+void ElevationSamplerCubic::forgetTiles(const std::function<bool(uint64_t)>& isOutdated) {
+    std::lock_guard lock(lock_);
+    std::erase_if(cache_, [&](const CachedTile& cached) { return isOutdated(cached.id); });
+    ++updateCount_;
+}
