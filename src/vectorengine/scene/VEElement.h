@@ -33,7 +33,8 @@ struct VEAnimation {
 /// Its batch owns it; whoever added it may keep it too and change it between frames, on the thread that draws.
 class VEElement : public Object<"VEElement"> {
 public:
-    static constexpr float fadePerSecond = 2.5f;
+    /// How far a fade comes in this frame: a whole one takes 0.4 s.
+    static float fadeStep() { return static_cast<float>(frameDelta()) * 2.5f; }
 
     VEElement(UniqueObjectID id, const VEPickInfo& pickInfo) : elementId(id), pick(pickInfo) {}
 
@@ -41,13 +42,20 @@ public:
     virtual void update() {
         if (opacityAnimation) opacityAnimation->apply(opacity);
     }
+    void advanceFade(float step) {
+        if (fadingOut)
+            fadeAlpha = std::max(fadeAlpha - step, 0.0f);
+        else if (fadeAlpha < 1)
+            fadeAlpha = std::min(fadeAlpha + step, 1.0f);
+    }
+    bool hasFadedOut() const { return fadingOut && fadeAlpha <= 0; }
     float alpha() const { return opacity * fadeAlpha; }
 
     float opacity = 1;    ///< the owner's
     float fadeAlpha = 1;  ///< the batch's, while the element comes or goes
     bool fadingOut = false;
     bool touched = false;                           ///< still wanted at the next reload
-    std::function<void(VEElement&)> frameCallback;  ///< may change the element, but not what its group holds
+    std::function<void(VEElement&)> frameCallback;  ///< may change the element, but not its group
     std::unique_ptr<VEAnimation<float>> opacityAnimation;
     const UniqueObjectID elementId;  ///< by which a reload finds it again
     const VEPickInfo pick;

@@ -26,20 +26,7 @@ void VEElementBatch::removeElements(Test goes) {
     });
 }
 
-void VEElementBatch::update() {
-    const float step = static_cast<float>(frameDelta()) * VEElement::fadePerSecond;
-    const auto hasFadedOut = [](const VEElement& element) { return element.fadingOut && element.fadeAlpha <= 0; };
-    bool anyHasFadedOut = false;
-    for (VEElement* element : elements_) {
-        element->update();
-        if (element->frameCallback) element->frameCallback(*element);
-        if (element->fadingOut || element->fadeAlpha < 1)
-            element->fadeAlpha = std::clamp(element->fadeAlpha + (element->fadingOut ? -step : step), 0.0f, 1.0f);
-        anyHasFadedOut |= hasFadedOut(*element);
-    }
-    if (anyHasFadedOut) removeElements(hasFadedOut);
-    wasUpdatedSinceSweep_ = true;
-}
+void VEElementBatch::removeFadedOut() { removeElements(std::mem_fn(&VEElement::hasFadedOut)); }
 
 void VEElementBatch::sweep() {
     // Fades stand still while a group is invisible: what it no longer wants would pile up from reload to reload.

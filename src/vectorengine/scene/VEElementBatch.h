@@ -20,14 +20,17 @@ public:
     /// In the order in which they were added.
     const std::vector<Retained<VEElement>>& elements() const { return elements_; }
 
-    /// Once in each frame in which the batch is seen: advances animations and fades, and removes what has faded out.
-    void update();
     /// What wasn't touched since the last reload begins to fade out, the rest stays or comes back.
     void sweep();
     /// As `sweep`, but at once.
     void dropUntouched();
 
 protected:
+    /// Once in each frame in which the batch is seen: advances animations and fades, and removes what has faded out.
+    /// Each element that stays is handed to `visit` right away: a second walk would fetch it from memory again.
+    template <class Element, class Visit>
+    void update(Visit visit);
+
     virtual void elementAdded(VEElement&) {}
     virtual void elementRemoved(VEElement&) {}
 
@@ -39,6 +42,7 @@ protected:
     }
 
 private:
+    void removeFadedOut();
     template <class Test>
     void removeElements(Test goes);
 
@@ -46,3 +50,21 @@ private:
     std::unordered_map<UniqueObjectID, VEElement*> elementsById_;
     bool wasUpdatedSinceSweep_ = false;
 };
+
+template <class Element, class Visit>
+void VEElementBatch::update(Visit visit) {
+    const float step = VEElement::fadeStep();
+    bool anyHasFadedOut = false;
+    for (VEElement* each : elements_) {
+        auto& element = static_cast<Element&>(*each);
+        element.update();
+        if (element.frameCallback) element.frameCallback(element);
+        element.advanceFade(step);
+        if (element.hasFadedOut())
+            anyHasFadedOut = true;
+        else
+            visit(element);
+    }
+    if (anyHasFadedOut) removeFadedOut();
+    wasUpdatedSinceSweep_ = true;
+}

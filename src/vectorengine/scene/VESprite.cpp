@@ -49,9 +49,8 @@ VESprite* VESpriteBatch::addSprite(const VESprite::Description& description, boo
 }
 
 int32_t VESpriteBatch::fill(const VEAnchorProjection& projection) {
-    update();
     vertices_.clear();
-    for (const VEElement* element : elements()) appendQuad(static_cast<const VESprite&>(*element), projection);
+    update<VESprite>([&](const VESprite& sprite) { appendQuad(sprite, projection); });
     return upload(vertices_);
 }
 

@@ -20,9 +20,7 @@ VEText2D* VEText2DBatch::addText(BaseString* text, const VEVector2& position, fl
 }
 
 int32_t VEText2DBatch::fill() {
-    update();
-    for (VEElement* element : elements())
-        hasChanged_ |= std::exchange(static_cast<VEText2D*>(element)->hasMoved_, false);
+    update<VEText2D>([&](VEText2D& line) { hasChanged_ |= std::exchange(line.hasMoved_, false); });
     const VEGlyphAtlas& atlas = look.font->atlas();
     if (hasChanged_ || capacity() < vertices_.size() || atlas.width() != atlasWidth_ ||
         atlas.height() != atlasHeight_) {

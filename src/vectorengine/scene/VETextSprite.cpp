@@ -45,12 +45,13 @@ void VETextSprite::update() {
 
 bool VETextSprite::place(const VEAnchorProjection& projection) {
     const auto projected = projection.project(anchor);
-    isPlaced_ = projected.has_value();
-    if (!isPlaced_) return false;
+    if (!projected) return false;
     block_.x = projected->x + offset.x - block_.width * shareBeforeAnchor(horizontalAlignment_);
     block_.y = projected->y + offset.y - block_.height * shareBeforeAnchor(verticalAlignment_);
     depth_ = projected->depth;
-    return true;
+    const float overhang = lineHeight_;  // of descenders, accents and outlines
+    return projection.shows(
+        {block_.x - overhang, block_.y - overhang, block_.width + 2 * overhang, block_.height + 2 * overhang});
 }
 
 VETextSpriteBatch::VETextSpriteBatch(const Look& sharedLook) : Object(Type::Faded3D, sharedLook) {}
@@ -60,42 +61,36 @@ VETextSprite* VETextSpriteBatch::addText(const VETextSprite::Description& descri
 }
 
 void VETextSpriteBatch::collect(VEScene& scene, const VEAnchorProjection& projection) {
-    update();
-    for (VEElement* element : elements()) {
-        auto& label = static_cast<VETextSprite&>(*element);
-        const bool isPlaced = label.place(projection);
+    const float step = VEElement::fadeStep();
+    inView_.clear();
+    update<VETextSprite>([&](VETextSprite& label) {
+        const bool isInView = label.place(projection);
+        if (isInView) inView_.push_back(&label);
         VEDeclutterElement* room = label.declutterElement_;
-        if (!room) continue;
-        room->hidden = !isPlaced;
-        if (!isPlaced) continue;
+        if (!room) return;
+        room->hidden = !isInView;
+        if (!isInView) return room->advanceAlpha(step);
         room->rect = label.block_;
         room->setLeaving(label.fadingOut);
         scene.addDeclutterCandidate(room);
-    }
+    });
 }
 
 int32_t VETextSpriteBatch::fill(const VEAnchorProjection& projection) {
-    const float step = static_cast<float>(frameDelta()) * VEElement::fadePerSecond;
+    const float step = VEElement::fadeStep();
     vertices_.clear();
-    for (const VEElement* element : elements()) {
-        const auto& label = static_cast<const VETextSprite&>(*element);
-        float alpha = label.alpha();
-        if (VEDeclutterElement* room = label.declutterElement_) {
-            room->advanceAlpha(step);
-            alpha *= room->alpha;
-        }
-        if (alpha > 0 && label.isPlaced_) appendGlyphs(label, alpha, projection);
+    for (const VETextSprite* label : inView_) {
+        VEDeclutterElement* room = label->declutterElement_;
+        if (room) room->advanceAlpha(step);
+        const float alpha = label->alpha() * (room ? room->alpha : 1);
+        if (alpha > 0) appendGlyphs(*label, alpha, projection);
     }
+    inView_.clear();
     return upload(vertices_);
 }
 
 void VETextSpriteBatch::appendGlyphs(const VETextSprite& label, float alpha, const VEAnchorProjection& projection) {
     const VERect& block = label.block_;
-    const float overhang = label.lineHeight_;  // of descenders, accents and outlines
-    if (!projection.shows(
-            {block.x - overhang, block.y - overhang, block.width + 2 * overhang, block.height + 2 * overhang}))
-        return;
-
     float baseline = block.y + block.height - label.lineHeight_;
     for (const VETextSprite::Line& line : label.lines_) {
         const float start = block.x + (block.width - line.width) * shareBeforeAnchor(label.horizontalAlignment_);

@@ -39,12 +39,11 @@ private:
         float width;
     };
 
-    /// Finds the label's place in this frame; false when it has none.
+    /// Finds the label's place in this frame; false when nothing of it lies in the viewport.
     bool place(const VEAnchorProjection& projection);
 
     VERect block_;  ///< pixels, from the last baseline to the top of the first line
     float depth_ = 0;
-    bool isPlaced_ = false;
     const VETextAlignment horizontalAlignment_, verticalAlignment_;
     const float lineHeight_;
     Retained<VEDeclutterElement> declutterElement_;
@@ -66,5 +65,6 @@ public:
 private:
     void appendGlyphs(const VETextSprite& label, float alpha, const VEAnchorProjection& projection);
 
+    std::vector<const VETextSprite*> inView_;  ///< from collecting to filling
     std::vector<VEFadedVertex> vertices_;
 };

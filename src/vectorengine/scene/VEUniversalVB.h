@@ -82,6 +82,7 @@ private:
         VEVector2 texCoords;  ///< of glyphs in texels until the upload, as their atlas may still grow
         ColorRGBA color;      ///< premultiplied
     };
+    using UniversalVertexList = VEStructList<Vertex>;
 
     void addVertices(std::span<const VEVector2> points, const ColorRGBA& color);
     void addVertices(std::span<const VETexturedVertex2D> vertices, const ColorRGBA& color);
@@ -91,7 +92,7 @@ private:
     void addTransformCommand();
     void addScissorCommand();
 
-    VEStructList<Vertex> vertices_{32};
+    UniversalVertexList vertices_{32};
     std::size_t verticesInCommands_ = 0;
     std::vector<Command> commands_;
     std::vector<VEMatrix4> transforms_, transformStack_;  ///< the first: one for each command that sets one
