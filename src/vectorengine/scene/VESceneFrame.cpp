@@ -83,7 +83,7 @@ public:
     }
 
 private:
-    /// Nothing is taken over from whoever drew last.
+    /// The canvas, which may have drawn last, works with another.
     void setUpState() const {
         const VERect& area = scene_.viewport_;
         glViewport(static_cast<GLint>(area.x), static_cast<GLint>(area.y), static_cast<GLsizei>(area.width),

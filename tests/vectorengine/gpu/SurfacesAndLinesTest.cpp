@@ -169,6 +169,11 @@ TEST_F(SurfacesAndLines, HillsAreLitFromTheUpperLeft) {
     EXPECT_NEAR(picture.at(2, 2, Picture::Red), 0.75 * 255, 4) << "flat";
     EXPECT_GT(picture.at(96, 160, Picture::Red), 230);
     EXPECT_LT(picture.at(160, 96, Picture::Red), 80);
+
+    scene->setCameraMatrix(scene->cameraMatrix() * VEMatrix4d::rotationZ(90));
+    const Picture turned = frame();
+    EXPECT_GT(turned.at(96, 160, Picture::Red), 230);
+    EXPECT_LT(turned.at(160, 96, Picture::Red), 80);
 }
 
 TEST_F(SurfacesAndLines, TerrainAwarenessWarnsByAltitudeAndLeavesUnknownGroundUnpainted) {

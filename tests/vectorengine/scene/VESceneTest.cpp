@@ -96,6 +96,8 @@ TEST_F(Scene, AFrameKeepsToItsViewportAndWithoutAColourDrawsOverWhatIsThere) {
 TEST_F(Scene, AFrameDoesNotDependOnTheStateThatOthersLeft) {
     VERenderObject* globe = scene->defaultRenderGroup3D()->addColorObject(VEGeometry::sphere(0.998f, 6));
     globe->color = inBlue;
+    globe->pickPayload = "earth"_S;
+    EXPECT_EQ(scene->defaultRenderGroup3D()->findObject(str("earth")), globe);
     layer(VEFadeMode::kNone)->addOverlayColorObject(patch(middle, {1, 0, 0, 0.5f}));
     const P first = frame();
     EXPECT_EQ(first.at(5, 5), P::blue);
