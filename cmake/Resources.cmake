@@ -60,6 +60,23 @@ add_custom_command(OUTPUT ${made}/countries.db
     WORKING_DIRECTORY ${data} VERBATIM)
 list(APPEND resource_files ${made}/countries.db)
 
+# The map's data. Of the library only the message classes are inputs: the rest of it may change how fast the bytes are
+# made, not what they mean.
+file(GLOB data_inputs CONFIGURE_DEPENDS tools/datamaker/* tools/writer/* ${data}/*.tsv ${data}/*.geojson)
+list(APPEND data_inputs ${CMAKE_SOURCE_DIR}/tools/MakeData.cpp ${CMAKE_SOURCE_DIR}/cmake/make-data.sh)
+foreach(family Aero Elevation Geo OSM VectorTile VMap0)
+    list(APPEND data_inputs ${CMAKE_SOURCE_DIR}/src/vectordataengine/messages/${family}.h)
+endforeach()
+set(databases ${made}/airspaces.vtdb ${made}/mora.vtdb ${made}/vmap0_borders.vtdb ${made}/waypoints.vtdb)
+set(VENDRAMIX_WORLD ${CMAKE_BINARY_DIR}/world)  # for the sample server
+set(layers layer_0.vtdb layer_5.vtdb layer_6.vtdb layer_7.vtdb)
+list(TRANSFORM layers PREPEND ${VENDRAMIX_WORLD}/)
+add_custom_command(OUTPUT ${databases} ${layers}
+    COMMAND ${CMAKE_SOURCE_DIR}/cmake/make-data.sh ${CMAKE_BINARY_DIR} ${data_inputs}
+    DEPENDS ${data_inputs} COMMENT "Looking for the map's data" USES_TERMINAL VERBATIM)
+add_custom_target(world DEPENDS ${layers})
+list(APPEND resource_files ${databases})
+
 # Fonts.
 find_path(OPEN_SANS OpenSans-Regular.ttf PATHS /usr/share/fonts/truetype/open-sans NO_CMAKE_FIND_ROOT_PATH REQUIRED)
 foreach(face Regular Light Semibold Bold Italic)
@@ -81,4 +98,5 @@ add_custom_command(OUTPUT ${icons} COMMAND draw_icons ${made} DEPENDS draw_icons
 list(APPEND resource_files ${icons})
 
 embed_files(resources ${resource_files})
+add_dependencies(resources world)
 list(APPEND VENDRAMIX_LAYERS resources)

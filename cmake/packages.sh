@@ -1,19 +1,22 @@
 # Sourced by the commands of this project: what they need of Debian.
 
+# The sources of the map's data.
+data_packages=(libmagics++-data ferret-datasets marble-qt-data)
 linux_packages=(
     g++ cmake ninja-build ccache sqlite3 openssl
     libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
     libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libtbb-dev libgtest-dev libgmock-dev
     libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans ca-certificates
+    libshp-dev "${data_packages[@]}"
 )
 # A display for machines without one. It must outlive its last window, since a new one would find it restarting.
 display_packages=(xvfb xauth)
 virtual_screen="-noreset -screen 0 1920x1200x24"
 check_packages=(clang-format git)
+# The data maker runs on Linux also when the library is built for Windows.
 windows_packages=(
-    g++ cmake ninja-build ccache sqlite3 g++-mingw-w64-x86-64-posix wine wine64 xvfb xauth
-    ca-certificates dpkg-dev make patch tcl nasm googletest fonts-open-sans
+    "${linux_packages[@]}" g++-mingw-w64-x86-64-posix wine wine64 xvfb xauth dpkg-dev make patch tcl nasm googletest
 )
 
 # install PACKAGE...: says what it installs, and is silent if all are there.

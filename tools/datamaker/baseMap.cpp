@@ -1,0 +1,137 @@
+// Sea, lakes, rivers and borders from Natural Earth.
+
+#include "datamaker/Shapefile.h"
+#include "datamaker/databases.h"
+#include "datamaker/vectorTiles.h"
+#include "vectordataengine/messages/OSM.h"
+#include "vectordataengine/messages/VMap0.h"
+
+namespace {
+
+using Kind = MapFeature::Kind;
+using Corners = Outline::Corners;
+using Shapes = std::vector<Shape>;
+
+/// The sources rank their shapes by the scale from which on a map should show them: the lower, the earlier.
+struct RankRange {
+    int first, last;
+    int firstLod;
+
+    bool holds(const Shape& shape) const {
+        return first <= shape.number("scalerank") && shape.number("scalerank") <= last;
+    }
+};
+
+/// One feature of all shapes that pass the test.
+template <class Test>
+MapFeature featureOf(MapFeature feature, const Shapes& shapes, Corners corners, Test test) {
+    for (const Shape& shape : shapes)
+        if (test(shape))
+            for (const auto& part : shape.parts) feature.outlines.emplace_back(part, corners);
+    return feature;
+}
+
+MapFeature sea(const Sources& sources, ProtobufMessage* attributes) {
+    return featureOf({Kind::AreaAround, attributes}, readShapefile(sources.naturalEarth + "land"), Corners::Rounded,
+                     [](const Shape&) { return true; });
+}
+
+/// The source keeps them with the oceans. It has lost the accented letters of their names, so they go without.
+MapFeature lakes(const Sources& sources) {
+    auto* lake = make<OSM::Water>();
+    lake->type = OSM::WaterType::lake;
+    return featureOf({Kind::Area, lake}, readShapefile(sources.naturalEarth + "ocean", {"featurecla"}),
+                     Corners::Rounded, [](const Shape& shape) { return shape.text("featurecla") != "Ocean"; });
+}
+
+void addRivers(const Sources& sources, std::vector<MapFeature>& features) {
+    // The widths are not measured: they only let a style tell great rivers from small ones.
+    const struct {
+        RankRange ranks;
+        float width;
+    } classes[] = {{{0, 2, 0}, 400}, {{3, 4, 1}, 400}, {{5, 6, 2}, 150}, {{7, 8, 3}, 60}, {{9, 99, 4}, 20}};
+    const Shapes shapes = readShapefile(sources.naturalEarth + "rivers_lake_centerlines", {"scalerank"});
+    for (const auto& rivers : classes) {
+        auto* river = make<OSM::Waterway>();
+        river->type = OSM::WaterwayType::river;
+        river->width = rivers.width;
+        features.push_back(featureOf({Kind::Lines, river, {}, rivers.ranks.firstLod}, shapes, Corners::Rounded,
+                                     [&](const Shape& shape) { return rivers.ranks.holds(shape); }));
+    }
+}
+
+MapFeature nationalBorders(const Sources& sources, ProtobufMessage* attributes, bool onWater) {
+    return featureOf({Kind::Lines, attributes},
+                     readShapefile(sources.naturalEarth + "admin_0_boundary_lines_land", {"featurecla", "type"}),
+                     Corners::Sharp, [&](const Shape& shape) {
+                         const std::string& kind = shape.text("featurecla");
+                         const bool isBorder = !kind.ends_with(" limit") && kind != "ForgetMagics";
+                         return isBorder && (shape.text("type") != "Land") == onWater;
+                     });
+}
+
+void addStateBorders(const Sources& sources, ProtobufMessage* attributes, std::vector<MapFeature>& features) {
+    const Shapes shapes =
+        readShapefile(sources.naturalEarth + "admin_1_states_provinces_lines", {"scalerank", "featurecla"});
+    for (const RankRange ranks : {RankRange{0, 2, 2}, {3, 5, 3}, {6, 7, 4}, {8, 99, 5}})
+        features.push_back(featureOf(
+            {Kind::Lines, attributes, {}, ranks.firstLod}, shapes, Corners::Sharp,
+            [&](const Shape& shape) { return ranks.holds(shape) && shape.text("featurecla").ends_with(" boundary"); }));
+}
+
+OSM::Boundary* boundary(uint32_t adminLevel, bool maritime) {
+    auto* attributes = make<OSM::Boundary>();
+    attributes->admin_level = adminLevel;
+    attributes->maritime = maritime;
+    return attributes;
+}
+
+VMap0::bnd_political_boundary_l* politicalBoundary(VMap0::Usage usage) {
+    auto* attributes = make<VMap0::bnd_political_boundary_l>();
+    attributes->feature = VMap0::FACC::FA000;
+    attributes->usage = usage;
+    return attributes;
+}
+
+}  // namespace
+
+void writeBaseMap(const Sources& sources, const std::string& path) {
+    ensureOSMMessagesRegistered();
+    std::vector<MapFeature> features;
+    features.push_back(sea(sources, make<OSM::Ocean>()));
+    features.push_back(lakes(sources));
+    addRivers(sources, features);
+    addStateBorders(sources, boundary(4, false), features);
+    for (const bool onWater : {false, true})
+        features.push_back(nationalBorders(sources, boundary(2, onWater), onWater));
+    TileSet tiles;
+    cutIntoTiles(features, 6, tiles);
+
+    VectorDatabaseWriter database(path, editionTime);
+    database.describe(nullptr, identityOf("basemap", "Base map"));
+    tiles.writeTo(database);
+    database.finish();
+}
+
+void writeBorders(const Sources& sources, const std::string& path) {
+    ensureVMap0MessagesRegistered();
+    auto* ocean = make<VMap0::bnd_ocean_a>();
+    ocean->feature = VMap0::FACC::BA040;
+    std::vector<MapFeature> features;
+    features.push_back(sea(sources, ocean));
+    addStateBorders(sources, politicalBoundary(VMap0::Usage::Primary_1stOrder), features);
+    features.push_back(nationalBorders(sources, politicalBoundary(VMap0::Usage::International), false));
+
+    const std::vector<std::string> classNames = {"VMap0.bnd_ocean_a", "VMap0.bnd_political_boundary_a",
+                                                 "VMap0.bnd_political_boundary_l"};
+    TileBuilder::ClassIds classIds;
+    for (uint32_t i = 0; i < classNames.size(); ++i) classIds[classNames[i]] = i + 1;
+    TileSet tiles;
+    cutIntoTiles(features, 3, tiles, classIds);
+
+    VectorDatabaseWriter database(path, editionTime);
+    database.describe(nullptr, identityOf("borders", "World borders"));
+    database.addClassTable(classNames);
+    tiles.writeTo(database);
+    database.finish();
+}

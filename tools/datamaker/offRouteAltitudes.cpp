@@ -1,0 +1,53 @@
+// The minimum off-route altitude of each cell of one degree. The relief grid would make them dangerously low, since it
+// cuts summits off: they come from the highest ground of much larger cells instead.
+
+#include "datamaker/TileSet.h"
+#include "datamaker/databases.h"
+#include "datamaker/sources.h"
+#include "vectordataengine/messages/Aero.h"
+
+namespace {
+
+constexpr int columns = 128, rows = 64;
+constexpr double metresPerFoot = 0.3048;
+
+/// Metres in all cells of the source that the degree north-east of a corner touches.
+double highestGround(const std::vector<TableRow>& table, int west, int south) {
+    constexpr double step = 360.0 / columns, touch = 1e-9;
+    const auto cellAt = [](double degrees) { return static_cast<int>(std::floor(degrees / step)); };
+    double highest = 0;
+    for (int row = std::max(0, cellAt(89 - south - touch)); row <= std::min(rows - 1, cellAt(90 - south + touch));
+         ++row)
+        for (int column = cellAt(west + 180 - touch); column <= cellAt(west + 181 + touch); ++column)
+            highest = std::max(highest, table[row].number((column + columns) % columns));
+    return highest;
+}
+
+int hundredsOfFeetAbove(double ground) {
+    constexpr double errorOfSource = 250;  // metres
+    const double feet = (ground + errorOfSource) / metresPerFoot;
+    return static_cast<int>(std::ceil((feet + (feet > 5000 ? 2000 : 1000)) / 100));
+}
+
+}  // namespace
+
+void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
+    ensureAeroMessagesRegistered();
+    const std::string source = sources.project + "/highest-ground.tsv";
+    const std::vector<TableRow> table = readTable(source);
+    if (table.size() != rows) throw SourceError(source, "does not have 64 rows");
+
+    VectorDatabaseWriter database(path, editionTime);
+    database.describe(nullptr, identityOf("mora", "Minimum off-route altitudes"));
+    database.addPointTable("mora"_S, Aero::Mora::className, Dict("min_lod"_S, 3));
+    for (int south = -90; south < 90; ++south)
+        for (int west = -180; west < 180; ++west) {
+            BaseAutoreleaseInstance pool;
+            const int hundreds = hundredsOfFeetAbove(highestGround(table, west, south));
+            auto* cell = make<Aero::Mora>();
+            cell->label = BaseString::stringWithInt(hundreds);
+            cell->safe_altitude = static_cast<float>(hundreds * 100 * metresPerFoot);
+            database.addPoint({west + 0.5, south + 0.5}, cell);
+        }
+    database.finish();
+}

@@ -1,0 +1,83 @@
+// Tiles of compressed textures from NASA's picture of the Earth.
+
+#include "core/formats/byteOrder.h"
+#include "core/images/BaseImage.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "datamaker/TileSet.h"
+#include "datamaker/WorldGrid.h"
+#include "datamaker/databases.h"
+#include "datamaker/etc2.h"
+#include "datamaker/forEachInParallel.h"
+#include "datamaker/sources.h"
+
+namespace {
+
+using Picture = WorldGrid<3>;
+
+/// The first level already holds all that the picture shows. Deeper ones are there because a tile can be cut out of an
+/// ancestor only while a block of it is left: eight levels further down.
+constexpr uint32_t side = 1024;
+constexpr int deepestLod = 2, deepestLodOfAlps = 4;
+
+Picture readPicture(const std::string& path) {
+    const std::string file = contentsOfSource(path);
+    BaseImage* image = BaseImage::decodeJPEG(BaseBuffer::bufferWithBytes(file.data(), file.size()), true);
+    if (!image || image->width() != 2 * image->height() || image->bytesPerPixel() < 3)
+        throw SourceError(path, "is no colour picture of the whole Earth");
+    const double halfStep = 90.0 / image->height();
+    Picture picture{
+        static_cast<int>(image->width()), static_cast<int>(image->height()), {halfStep - 180, halfStep - 90}};
+    for (uint32_t y = 0; y < image->height(); ++y)
+        for (uint32_t x = 0; x < image->width(); ++x)
+            std::copy_n(image->row(y) + x * image->bytesPerPixel(), 3, picture.values[y * image->width() + x].begin());
+    return picture;
+}
+
+std::vector<Retained<TileCubic>> tilesToMake() {
+    std::vector<Retained<TileCubic>> tiles;
+    for (int lod = 0; lod <= deepestLodOfAlps; ++lod)
+        for (TileCubic* tile : tilesOfLevel(lod)) {
+            const BaseGeoRect bounds = tile->geoBounds();
+            const bool touchesAlps = bounds.west < 16 && bounds.east > 5 && bounds.south < 49 && bounds.north > 44;
+            if (lod <= deepestLod || touchesAlps) tiles.push_back(tile);
+        }
+    return tiles;
+}
+
+/// A header of 52 bytes, then the blocks in rows from the tile's edge where v is highest.
+BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture) {
+    auto* texture = make<BaseMutableBuffer>();
+    constexpr uint32_t version = 0x03525650, withoutAlpha = 22;
+    for (const uint32_t word : {version, 0u, withoutAlpha, 0u, 0u, 0u, side, side, 1u, 1u, 1u, 1u, 0u}) {
+        uint8_t bytes[4];
+        byteOrder::writeLittleEndian(word, bytes);
+        texture->appendBytes(bytes, sizeof bytes);
+    }
+    for (uint32_t top = 0; top < side; top += 4)
+        for (uint32_t left = 0; left < side; left += 4) {
+            PixelBlock pixels;
+            for (uint32_t i = 0; i < 16; ++i) {
+                const BasePointT<double> local{(left + i % 4 + 0.5) / side, 1 - (top + i / 4 + 0.5) / side};
+                pixels[i] = picture.at(tile->cartesianPointForLocalPoint(local).toGeoPoint());
+            }
+            uint8_t bytes[8];
+            byteOrder::writeLittleEndian(encodeETC2(pixels), bytes);
+            std::ranges::reverse(bytes);
+            texture->appendBytes(bytes, sizeof bytes);
+        }
+    return texture;
+}
+
+}  // namespace
+
+void writeSatellitePicture(const Sources& sources, const std::string& path) {
+    const Picture picture = readPicture(sources.picture);
+    const auto wanted = tilesToMake();
+    TileSet tiles;
+    forEachInParallel(wanted.size(), [&](std::size_t i) { tiles.add(wanted[i], textureOf(wanted[i], picture)); });
+
+    VectorDatabaseWriter database(path, editionTime);
+    database.describe(nullptr, identityOf("satellite", "Satellite picture"));
+    tiles.writeTo(database, Dict("protobuf_class"_S, ""_S));
+    database.finish();
+}

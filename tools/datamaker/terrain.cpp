@@ -1,0 +1,136 @@
+// Terrain tiles from the relief grid ETOPO5.
+
+#include <bit>
+#include <numeric>
+
+#include "core/formats/byteOrder.h"
+#include "datamaker/Shapefile.h"
+#include "datamaker/TileSet.h"
+#include "datamaker/WorldGrid.h"
+#include "datamaker/databases.h"
+#include "datamaker/forEachInParallel.h"
+#include "datamaker/sources.h"
+#include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/messages/Elevation.h"
+
+namespace {
+
+using Relief = WorldGrid<1>;         ///< metres
+using Heights = std::vector<float>;  ///< of a tile: metres in the middles of its cells, in rows along v
+
+constexpr int side = 256;  ///< cells
+constexpr int deepestLod = 4;
+
+/// A classic NetCDF file that ends with its one grid. The longitudes that it stores drift; the true ones are even.
+Relief readRelief(const std::string& path) {
+    Relief relief{4320, 2161, {0, -90}};
+    const std::string file = contentsOfSource(path);
+    const std::size_t gridSize = relief.values.size() * sizeof(float);
+    if (!file.starts_with("CDF\x01") || file.size() < gridSize)
+        throw SourceError(path, "is no grid of 4320 x 2161 heights");
+    const auto* bytes = reinterpret_cast<const uint8_t*>(file.data() + file.size() - gridSize);
+    for (std::size_t i = 0; i < relief.values.size(); ++i) {
+        relief.values[i] = {std::bit_cast<float>(byteOrder::bigEndian<uint32_t>(bytes + i * sizeof(float)))};
+        if (!(std::abs(relief.values[i][0]) < 12000))
+            throw SourceError(path + ", value " + std::to_string(i + 1), "is no height");
+    }
+    return relief;
+}
+
+/// For each value of the grid, whether a ring of the land runs around it.
+std::vector<bool> landMask(const Relief& relief, const std::vector<Shape>& land) {
+    std::vector<int> crossings(relief.values.size());  // of each row, from the west, with their directions
+    const int half = relief.width / 2;
+    for (const Shape& shape : land)
+        for (const auto& ring : shape.parts)
+            for (std::size_t i = 1; i < ring.size(); ++i) {
+                const double from = (ring[i - 1].latitude + 90) / relief.step(),
+                             to = (ring[i].latitude + 90) / relief.step();
+                for (int row = static_cast<int>(std::ceil(std::min(from, to))); row < std::max(from, to); ++row) {
+                    const double longitude =
+                        std::lerp(ring[i - 1].longitude, ring[i].longitude, (row - from) / (to - from));
+                    const int column = std::max(-half, static_cast<int>(std::ceil(longitude / relief.step() - 1e-6)));
+                    if (column < half) crossings[relief.indexOf(column, row)] += from < to ? 1 : -1;
+                }
+            }
+    std::vector<bool> isLand(relief.values.size());
+    for (int row = 0; row < relief.height; ++row)
+        for (int column = -half, winding = 0; column < half; ++column) {
+            winding += crossings[relief.indexOf(column, row)];
+            isLand[relief.indexOf(column, row)] = winding != 0;
+        }
+    return isLand;
+}
+
+/// Raises the sea floor to the surface, also on the shore, where the grid mixes the two. Low land behind it stays low.
+void fillSea(Relief& relief, const std::vector<bool>& isLand) {
+    for (int row = 0; row < relief.height; ++row)
+        for (int column = 0; column < relief.width; ++column) {
+            bool isInland = true;
+            for (int i = 0; i < 9; ++i) isInland &= isLand[relief.indexOf(column + i % 3 - 1, row + i / 3 - 1)];
+            float& height = relief.values[relief.indexOf(column, row)][0];
+            if (!isInland) height = std::max(height, 0.0f);
+        }
+}
+
+Heights sampledHeights(const TileCubic* tile, const Relief& relief) {
+    Heights heights;
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x)
+            heights.push_back(
+                relief.at(tile->cartesianPointForLocalPoint({(x + 0.5) / side, (y + 0.5) / side}).toGeoPoint())[0]);
+    return heights;
+}
+
+/// Each cell of the parent is the mean of the four below it.
+void addToParent(const TileCubic* child, const Heights& heights, Heights& parent) {
+    parent.resize(side * side);
+    for (uint32_t y = 0; y < side; ++y)
+        for (uint32_t x = 0; x < side; ++x)
+            parent[(child->y % 2 * side + y) / 2 * side + (child->x % 2 * side + x) / 2] += heights[y * side + x] / 4;
+}
+
+BaseBuffer* encoded(const Heights& heights) {
+    std::vector<short> metres;
+    for (const float height : heights) metres.push_back(static_cast<short>(std::lround(height)));
+    const double mean = std::accumulate(metres.begin(), metres.end(), 0.0) / (side * side);
+    const double meanSquare = std::inner_product(metres.begin(), metres.end(), metres.begin(), 0.0) / (side * side);
+
+    auto* tile = make<Elevation::Tile>();
+    tile->min_elevation = std::ranges::min(metres);
+    tile->max_elevation = std::ranges::max(metres);
+    tile->mean_elevation = static_cast<float>(mean);
+    tile->stddev_elevation = static_cast<float>(std::sqrt(std::max(0.0, meanSquare - mean * mean)));
+    tile->filter = Elevation::Filter::Up;
+    for (std::size_t i = metres.size(); i-- > side;) metres[i] -= metres[i - side];
+    tile->matrice = make<DynamicArray<short>>(metres.data(), metres.size() * sizeof(short));
+    return serializeProtobufMessage(tile);
+}
+
+/// Adds a tile and all below it.
+Heights addPyramid(TileCubic* tile, const Relief& relief, TileSet& tiles) {
+    BaseAutoreleaseInstance pool;
+    Heights heights;
+    if (tile->lod == deepestLod)
+        heights = sampledHeights(tile, relief);
+    else
+        for (TileCubic* child : *tile->children()) addToParent(child, addPyramid(child, relief, tiles), heights);
+    tiles.add(tile, encoded(heights));
+    return heights;
+}
+
+}  // namespace
+
+void writeTerrain(const Sources& sources, const std::string& path) {
+    ensureElevationMessagesRegistered();
+    Relief relief = readRelief(sources.relief);
+    fillSea(relief, landMask(relief, readShapefile(sources.naturalEarth + "land")));
+    TileSet tiles;
+    const auto faces = tilesOfLevel(0);
+    forEachInParallel(faces.size(), [&](std::size_t i) { addPyramid(faces[i], relief, tiles); });
+
+    VectorDatabaseWriter database(path, editionTime);
+    database.describe(nullptr, identityOf("terrain", "Terrain"));
+    tiles.writeTo(database, Dict("protobuf_class"_S, "Elevation.Tile"_S, "raster_size"_S, Array(side, side)));
+    database.finish();
+}
