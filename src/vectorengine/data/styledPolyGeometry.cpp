@@ -15,9 +15,11 @@ using PlanePoint = BasePointT<double>;
 std::vector<VEVector3> cornersOf(std::span<const VEVector3> ring) {
     const auto isOnGlobe = [](const VEVector3& point) { return std::abs(point.dot(point) - 1) < 0.01f; };
     if (!std::ranges::all_of(ring, isOnGlobe)) return {};
+    // Near the axes floats tell points apart that are atoms from each other, as those of one pole are.
+    const auto areOnePlace = [](const VEVector3& a, const VEVector3& b) { return (a - b).length() < 1e-8f; };
     std::vector<VEVector3> corners;
-    std::ranges::unique_copy(ring, std::back_inserter(corners));
-    if (corners.size() > 1) corners.pop_back();
+    std::ranges::unique_copy(ring, std::back_inserter(corners), areOnePlace);
+    while (corners.size() > 1 && areOnePlace(corners.back(), corners.front())) corners.pop_back();
     return corners;
 }
 

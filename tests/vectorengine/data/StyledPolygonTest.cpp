@@ -107,6 +107,7 @@ TEST(PolygonGeometry, RingsThatCannotBeShownAreRefusedAndUntidyOnesDrawn) {
         {"one place", ringOf({{8, 0}, {8, 0}, {8, 0}}), false, "(zero area)"},
         {"bow tie", ringOf({{8, 47}, {9, 48}, {9, 47}, {8, 47.7}}), false, "self-intersecting"},
         {"repeats", ringOf({{8, 47}, {8, 47}, {9, 47}, {9, 47}, {9, 48}, {8, 47}, {8, 47}}), true},
+        {"the pole twice", ringOf({{0, 89}, {40, 89}, {40, 90}, {0, 90}}), true},
         {"touching", ringOf({{8, 47}, {9, 47}, {8.5, 47.5}, {9, 48}, {8, 48}, {8.5, 47.5}}), true},
         {"keyhole", ringOf({{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}, {.3, .3}, {.3, .7}, {.7, .7}, {.3, .3}}), true},
         {"spike", ringOf({{8, 47}, {9, 47}, {9.5, 46.5}, {9, 47}, {9, 48}}), true},

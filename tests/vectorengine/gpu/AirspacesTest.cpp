@@ -89,6 +89,18 @@ TEST_F(Airspaces, ABorderLiesAlongTheInsideOnceWhateverTheCornersTheWindingAndTh
     }
 }
 
+TEST_F(Airspaces, ABorderIsOnTheRightOfAnOutlineThatRunsClockwise) {
+    AirspaceData::SPGeometry geometry(box(40, 40, 200, 200));
+    for (VEStyledPolyVertex& vertex : geometry.vertices) vertex.expansion = vertex.expansion * -1;
+    geometry.part.flags |= VEPolygonPart::Clockwise;
+    VERenderObject* object =
+        add(VERenderObject::createStyledPolyIndexed(geometry.vertices, geometry.indices, {&geometry.part, 1}));
+    object->color = invisible;
+    object->innerOutlineWidth = 20;
+    object->innerOutlineOffset = 9;
+    EXPECT_EQ(frame().at(100, 50), Picture::white);
+}
+
 TEST_F(Airspaces, OverlappingAreasBlendButBordersOfOneKindDoNot) {
     addBordered(box(20, 20, 150, 150), halfRed, 1);
     VERenderObject* second = addBordered(box(90, 90, 230, 230), halfRed, 1);

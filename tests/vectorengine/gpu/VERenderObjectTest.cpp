@@ -114,23 +114,23 @@ TEST_F(RenderObjects, TheFlatTexturedProgramMultipliesByItsColour) {
 }
 
 TEST_F(RenderObjects, ARendererClearsItsRectangleAndReadsBackTheTopRowFirst) {
-    auto* small = make<VERendererTexture>(4, 2);
-    small->clear(BaseColor::redColor());
+    auto* tiny = make<VERendererTexture>(4, 2);
+    tiny->clear(BaseColor::redColor());
     glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
-    small->clear(BaseColor::blueColor(), {1, 0, 3, 1});
-    small->clear(nullptr);
-    BaseImage* image = small->readPixels();
+    tiny->clear(BaseColor::blueColor(), {1, 0, 3, 1});
+    tiny->clear(nullptr);
+    BaseImage* image = tiny->readPixels();
     EXPECT_EQ(image->pixelRow(0)[1].red, 255);
     EXPECT_EQ(image->pixelRow(1)[0].red, 255);
     EXPECT_EQ(image->pixelRow(1)[1].blue, 255);
 
-    VETexture* first = small->takeTexture();
-    small->clear(BaseColor::greenColor());
+    VETexture* first = tiny->takeTexture();
+    tiny->clear(BaseColor::greenColor());
     uint8_t texels[4 * 2 * 4] = {};
     glBindTexture(GL_TEXTURE_2D, first->glName());
     glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
     EXPECT_EQ(texels[0], 255) << "a texture that was taken is no longer drawn into";
-    EXPECT_EQ(small->readPixels()->pixelRow(0)[0].green, 255);
+    EXPECT_EQ(tiny->readPixels()->pixelRow(0)[0].green, 255);
 }
 
 TEST_F(RenderObjects, TheWindowIsWhatWasBoundBeforeAnythingElseWasDrawn) {
