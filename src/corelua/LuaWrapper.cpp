@@ -242,8 +242,8 @@ void LuaWrapper::registerFunction(std::string_view name, Function function) {
 int LuaWrapper::callFunctionTrampoline(lua_State* state) {
     BaseAutoreleaseInstance pool;
     auto* function = cast<BaseObjectWrapper<Function>>(BaseObjectUserdata::objectAt(state, lua_upvalueindex(1)));
-    if (!function) return luaL_error(state, "the interpreter is closing");  // a finalizer, after ours has run
     auto& wrapper = *static_cast<LuaWrapper*>(lua_touserdata(state, lua_upvalueindex(2)));
+    if (!function || wrapper.isUncounted()) return luaL_error(state, "the interpreter is closing");  // to a finalizer
     const Replacement coroutine(wrapper.state_, state);
 
     BaseString* message = nullptr;

@@ -12,6 +12,7 @@
 #include "fixtures/Countable.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/bytesOf.h"
 #include "fixtures/inParallel.h"
 
 using testing::HasSubstr;
@@ -43,8 +44,6 @@ protected:
     BaseAutoreleaseInstance pool;
     Retained<LuaWrapper> lua = makeRetained<LuaWrapper>(true);
 };
-
-BaseBuffer* bytesOf(std::string_view text) { return BaseBuffer::bufferWithBytes(text.data(), text.size()); }
 
 }  // namespace
 
@@ -212,6 +211,7 @@ TEST_F(LuaWrapperTest, PublishedFunctionsGetArgumentsAndGiveResults) {
            assert(existing.kept and existing.greet(table.unpack({}, 1, 300)) == 300))");
     EXPECT_EQ(errorOf("greet(1, {})"), "bad argument #2: string expected, got table");
 
+    run("finalized = setmetatable({}, {__gc = function() greet() end})");
     pool.drain();
     lua = nullptr;
     EXPECT_EQ(Countable::alive, 0);
@@ -234,7 +234,7 @@ TEST_F(LuaWrapperTest, APublishedFunctionMayRunChunksItself) {
     run(R"(local inner, own = evaluate("return evaluate('return 3') + 1", "mine")
            assert(inner == 4 and own == "mine")
            assert(coroutine.wrap(function() return evaluate("return 5") end)() == 5))");
-    EXPECT_THAT(errorOf("endless = 'return evaluate(endless)'; evaluate('error(\"inner\")')"), HasSubstr("inner"));
+    EXPECT_THAT(errorOf("evaluate [[error 'inner']]"), HasSubstr("inner"));
 }
 
 TEST_F(LuaWrapperTest, ThreadsTakeTurnsWhileHandlesAndChunksComeAndGo) {

@@ -6,6 +6,7 @@
 #include "core/logging/BaseException.h"
 #include "core/objects/BaseObjectWrapper.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/bytesOf.h"
 
 namespace {
 
@@ -142,7 +143,7 @@ TEST_F(StyleMatcherTest, ADamagedFeatureIsLoggedAndHasNoStyle) {
                                          "Bern",
                                          "\x0A\x7F", "\x18\x80", "\x0B"}) {
         LoggedMessages log;
-        EXPECT_TRUE(stylesOfBytes(waypoint, BaseBuffer::bufferWithBytes(bytes.data(), bytes.size()), 8).empty());
+        EXPECT_TRUE(stylesOfBytes(waypoint, bytesOf(bytes), 8).empty());
         EXPECT_EQ(log.count("Unexpected"), 1);
     }
 }
@@ -171,7 +172,7 @@ TEST_F(StyleMatcherTest, AgreesWithDecodedDictionariesAndSurvivesNoise) {
         BaseAutoreleaseInstance inner;
         std::string bytes = encoded();
         if (turn % 2) bytes += encoded();  // the later value of a field counts
-        BaseBuffer* feature = BaseBuffer::bufferWithBytes(bytes.data(), bytes.size());
+        BaseBuffer* feature = bytesOf(bytes);
         std::vector<Style*> expected;
         for (Style* style : *styles)
             if (takesDecoded(style, feature)) expected.push_back(style);
@@ -179,6 +180,6 @@ TEST_F(StyleMatcherTest, AgreesWithDecodedDictionariesAndSurvivesNoise) {
 
         if (turn % 10 || bytes.empty()) continue;
         bytes[random() % bytes.size()] = static_cast<char>(random());
-        EXPECT_NO_THROW(stylesOfBytes(waypoint, BaseBuffer::bufferWithBytes(bytes.data(), bytes.size()), 8));
+        EXPECT_NO_THROW(stylesOfBytes(waypoint, bytesOf(bytes), 8));
     }
 }

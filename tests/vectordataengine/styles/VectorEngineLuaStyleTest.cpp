@@ -6,6 +6,7 @@
 #include "core/text/Format.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/bytesOf.h"
 #include "fixtures/eventually.h"
 #include "fixtures/inParallel.h"
 
@@ -98,7 +99,7 @@ TEST_F(VectorEngineLuaStyleTest, AWatchedFileRestylesWhenItIsBrokenMendedOrEdite
     BaseString* path = str(folder.path("map_base_style.lua"));
     auto edit = [&, minutes = 0](std::string_view text) mutable {
         const std::filesystem::path draft = folder.path("draft");
-        writeBytesToFile(BaseBuffer::bufferWithBytes(text.data(), text.size()), str(folder.path("draft")));
+        writeBytesToFile(bytesOf(text), str(folder.path("draft")));
         last_write_time(draft, last_write_time(draft) + std::chrono::minutes(++minutes));
         rename(draft, path->utf8());
     };
