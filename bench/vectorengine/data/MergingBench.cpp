@@ -24,11 +24,16 @@ void MergeAirspaces(benchmark::State& state) {
 }
 BENCHMARK(MergeAirspaces)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
 
-/// Only the sorting into targets, by a scan through the boxes of each and the clipping library.
+/// Finds neighbours by a scan through the boxes of each target, and asks the clipping library.
 void MergeAirspaces_BoxScan(benchmark::State& state) {
     struct Member {
         Polygon::Box box;
         ClipperPolygon* path;
+    };
+    struct Target {
+        std::vector<Member> members;
+        std::vector<VEStyledPolyVertex> vertices;
+        std::vector<uint32_t> indices;
     };
     const auto overlap = [](const Member& a, const Member& b) {
         const VEVector3 above = a.box.max - b.box.min, below = b.box.max - a.box.min;
@@ -37,14 +42,19 @@ void MergeAirspaces_BoxScan(benchmark::State& state) {
     };
     eachMerge(state, [&](AirspaceData* airspaces) {
         const BasePolygonClipping<VEVector3> clipping({0x1p30f, 0x1p30f}, {0, 0});
-        std::vector<std::vector<Member>> targets;
+        std::vector<Target> targets;
+        auto geometry = airspaces->geometries.begin();
         for (Polygon* polygon : *airspaces->polygons) {
             const Member member{polygon->boundingBox(), clipping.toClipperPolygon(polygon)};
-            auto target = std::ranges::find_if(targets, [&](const std::vector<Member>& members) {
-                return std::ranges::none_of(members, [&](const Member& other) { return overlap(member, other); });
+            auto target = std::ranges::find_if(targets, [&](const Target& one) {
+                return std::ranges::none_of(one.members, [&](const Member& other) { return overlap(member, other); });
             });
             if (target == targets.end()) target = targets.emplace(target);
-            target->push_back(member);
+            target->members.push_back(member);
+            for (const uint32_t index : geometry->indices)
+                target->indices.push_back(index + static_cast<uint32_t>(target->vertices.size()));
+            target->vertices.insert(target->vertices.end(), geometry->vertices.begin(), geometry->vertices.end());
+            ++geometry;
         }
         return targets.size();
     });

@@ -44,8 +44,31 @@ bool areasOverlap(Polygon* a, Polygon* b) {
     return ClipperPolygon::booleanOperation(clipping.toClipperPolygon(a), clipping.toClipperPolygon(b), 0)->hasPaths();
 }
 
-void appendShifted(std::vector<uint32_t>& indices, std::span<const uint32_t> more, uint32_t shift) {
-    for (const uint32_t index : more) indices.push_back(index + shift);
+/// In memory of the final size, so that the megabytes of a dense region are copied once.
+PolygonData::MergedGeometry joined(std::span<const PolygonData::SPGeometry* const> geometries) {
+    std::size_t vertexCount = 0, fillIndexCount = 0, indexCount = 0;
+    for (const PolygonData::SPGeometry* geometry : geometries) {
+        vertexCount += geometry->vertices.size();
+        fillIndexCount += geometry->fillIndexCount;
+        indexCount += geometry->indices.size();
+    }
+
+    PolygonData::MergedGeometry merged;
+    merged.vertices.reserve(vertexCount);
+    merged.indices.resize(indexCount);
+    uint32_t *nextFill = merged.indices.data(), *nextOutline = nextFill + fillIndexCount;
+    for (const PolygonData::SPGeometry* geometry : geometries) {
+        const auto shifted = [by = static_cast<uint32_t>(merged.vertices.size())](uint32_t index) {
+            return index + by;
+        };
+        const std::span indices(geometry->indices);
+        nextFill = std::ranges::transform(indices.first(geometry->fillIndexCount), nextFill, shifted).out;
+        nextOutline = std::ranges::transform(indices.subspan(geometry->fillIndexCount), nextOutline, shifted).out;
+        merged.vertices.insert(merged.vertices.end(), geometry->vertices.begin(), geometry->vertices.end());
+        merged.parts.push_back(geometry->part);
+    }
+    merged.bounds = VEBounds::around<VEStyledPolyVertex>(merged.vertices);
+    return merged;
 }
 
 }  // namespace
@@ -79,9 +102,10 @@ PolygonData::OutlineLabel::OutlineLabel(BaseString* text, BaseString* fontFile, 
     key = formatted("%lld", static_cast<long long>(hash));
 }
 
-/// Finds the polygons of a merge target by place and by feature id.
+/// What a merge target has been given so far, to be found by place and by feature id.
 struct PolygonData::MergeIndex {
     std::vector<Polygon*> polygons;  ///< borrowed from the target's array
+    std::vector<const SPGeometry*> geometries;
     BoxTree boxes;
     std::unordered_multimap<int64_t, Polygon*> byFeatureId;
 };
@@ -196,22 +220,13 @@ void PolygonData::appendMerged(Polygon* polygon, BaseNumber* featureId, BaseArra
     polygons->addObject(polygon);
     featureIds->addObject(featureId);
     if (idsAtOtherLevels) otherLevelIds->setObjectForKey(idsAtOtherLevels, featureId);
-    merged.parts.push_back(geometry.part);
     index.byFeatureId.emplace(featureId->longLongValue(), polygon);
-    if (!geometry.isValid) return;
-
-    index.boxes.insert(polygon->boundingBox(), static_cast<uint32_t>(index.polygons.size()));
+    if (geometry.isValid) index.boxes.insert(polygon->boundingBox(), static_cast<uint32_t>(index.polygons.size()));
     index.polygons.push_back(polygon);
-    const auto shift = static_cast<uint32_t>(merged.vertices.size());
-    const std::span indices(geometry.indices);
-    merged.vertices.insert(merged.vertices.end(), geometry.vertices.begin(), geometry.vertices.end());
-    appendShifted(merged.indices, indices.first(geometry.fillIndexCount), shift);
-    appendShifted(merged.outlineIndices, indices.subspan(geometry.fillIndexCount), shift);
+    index.geometries.push_back(&geometry);
 }
 
 void PolygonData::finishMerge() {
-    const std::vector<uint32_t> outlines = std::exchange(merged.outlineIndices, {});
-    merged.indices.insert(merged.indices.end(), outlines.begin(), outlines.end());
-    merged.bounds = VEBounds::around<VEStyledPolyVertex>(merged.vertices);
+    merged = joined(mergeIndex_->geometries);
     mergeIndex_.reset();
 }

@@ -32,12 +32,11 @@ public:
         VEPolygonPart part;
     };
 
-    /// The mesh of a merge target, ready for the graphics card once the merge is finished.
+    /// The mesh of a merge target, made when it is finished and ready for the graphics card.
     struct MergedGeometry {
         std::vector<VEStyledPolyVertex> vertices;
-        std::vector<uint32_t> indices;         ///< of the fillings; when finished, those of the outlines follow
-        std::vector<uint32_t> outlineIndices;  ///< until then
-        std::vector<VEPolygonPart> parts;      ///< one for each polygon
+        std::vector<uint32_t> indices;     ///< of all fillings, then of all outlines
+        std::vector<VEPolygonPart> parts;  ///< one for each polygon
         VEBounds bounds;
     };
 
@@ -78,7 +77,8 @@ public:
 
     /// Whether the polygon overlaps none of those that are here.
     bool canMerge(Polygon* polygon) const;
-    /// Passes over a polygon that is here already with the same id and the same points.
+    /// Passes over a polygon that is here already with the same id and the same points. The geometry must live until
+    /// the merge is finished.
     void appendMerged(Polygon* polygon, BaseNumber* featureId, BaseArray* idsAtOtherLevels, const SPGeometry& geometry);
     void finishMerge();
 

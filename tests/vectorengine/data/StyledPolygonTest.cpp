@@ -158,6 +158,7 @@ TEST(PolygonMerging, IslandsOfOneFeatureAllStayAndOnlyARepeatIsPassedOver) {
     for (uint32_t i = 0; i < 3; ++i)
         target->appendMerged(islands->polygons->objectAtIndex(i), islands->featureIds->objectAtIndex(i), nullptr,
                              islands->geometries[i]);
+    target->finishMerge();
     EXPECT_EQ(target->featureIds->count(), 2u);
     EXPECT_EQ(target->merged.parts.size(), 2u);
 }
