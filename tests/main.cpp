@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "core/io/StoragePaths.h"
+#include "fixtures/TemporaryFolder.h"
 #include "platform/files.h"
 #include "platform/process.h"
 
@@ -38,7 +39,7 @@ public:
 
 private:
     const std::filesystem::path folder_ =
-        std::filesystem::temp_directory_path() / ("vendramix-" + std::to_string(std::random_device{}()) + ".data");
+        TemporaryFolder::home() / ("vendramix-" + std::to_string(std::random_device{}()) + ".data");
 };
 
 }  // namespace

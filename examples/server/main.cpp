@@ -4,7 +4,9 @@
 #include <optional>
 
 #include "core/threads/BaseThread.h"
+#include "core/values/BaseDate.h"
 #include "server/TileService.h"
+#include "server/sampleNotams.h"
 
 namespace {
 
@@ -44,6 +46,8 @@ int main(int argc, char** argv) {
     if (!server.isListening()) return fail("Another program uses port " + std::to_string(options->port) + ".");
     if (TileService(server).publishWorld(options->world) == 0)
         return fail("The folder " + options->world + " holds no layers of tiles.");
+    NotamService notams(server);
+    notams.publishDatabase(sampleNotams(BaseDate::currentTime()));
 
     std::printf("Serving at %s\n", server.url()->utf8());
     std::fflush(stdout);

@@ -11,6 +11,8 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/text/Format.h"
+#include "fixtures/ChangedSettings.h"
+#include "fixtures/Heard.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
 #include "geography/tiles/TileCubic.h"
@@ -33,16 +35,6 @@ public:
 private:
     const Retained<BaseString> name;
     const BaseGeoPoint from, to;
-};
-
-/// The data of the messages of one name, from any thread.
-class Heard final : public Object<"Heard"> {
-public:
-    explicit Heard(BaseString* name) {
-        NotificationCenter::subscribe(
-            this, name, [this](NotificationMessage& message) { all->addObject(message.data); }, NotifySync);
-    }
-    const Retained<BaseTypedArray<BaseDictionary>> all = makeRetained<BaseTypedArray<BaseDictionary>>();
 };
 
 /// A tile server with a world of four levels, whose tiles tell their tag and identifier, and folders for its clients.
@@ -69,7 +61,6 @@ protected:
         RouteOutline::setInUse(nullptr);
         LowDiskSpaceMonitor::instance()->stopSimulation();
         connect(wasOnline, hadBroadband);
-        for (BaseString* key : changedSettings) ConfigurationManager::sharedInstance()->removeValue(key);
         sharedInstanceHolder<VDCacheAreasSettings>().releaseInstance();
         for (std::size_t i = 0; i < foldersBefore.size(); ++i)
             StoragePaths::setPathForKey(foldersBefore[i], folderKeys[i]);
@@ -91,7 +82,8 @@ protected:
         for (int level = 0; level <= deepestLevel; ++level) {
             for (uint8_t face = 0; face < 6; ++face) {
                 for (int i = 0; i < 1 << 2 * level; ++i) {
-                    const auto id = static_cast<uint32_t>(make<TileCubic>(level, face, i >> level, i % (1 << level))->packedId());
+                    const auto id =
+                        static_cast<uint32_t>(make<TileCubic>(level, face, i >> level, i % (1 << level))->packedId());
                     tiles[id] = contentOf(id, tag);
                 }
             }
@@ -101,7 +93,8 @@ protected:
     void publish(const std::string& tag) { publish(tag, allTiles(tag)); }
     void publish(const std::string& tag, std::map<uint32_t, std::string> tiles) {
         const TileLayer layer = TileLayer::fromTiles(
-            tag, {{"max_lod", "9", ".*"}, {"max_lod", "3"}, {"max_lod", "1", "other"}, {"empty_tile_data", "\"nothing\""}},
+            tag,
+            {{"max_lod", "9", ".*"}, {"max_lod", "3"}, {"max_lod", "1", "other"}, {"empty_tile_data", "\"nothing\""}},
             std::move(tiles));
         for (const uint32_t number : {0, 5}) service.publish(number, layer);
         service.publish(8, layer.macroLayer(2));
@@ -152,11 +145,6 @@ protected:
     }
     static void connect(bool isOnline, bool hasBroadband) {
         BaseConnectivityManager::sharedManager()->setConnectivityState(isOnline, hasBroadband, false);
-    }
-    template <class V>
-    void set(BaseString* key, const V& value) {
-        changedSettings.push_back(key);
-        ConfigurationManager::sharedInstance()->setValue(key, value);
     }
 
     // What the clients have
@@ -215,7 +203,8 @@ protected:
     const bool wasOnline = BaseConnectivityManager::sharedManager()->isInternetAvailable();
     const bool hadBroadband = BaseConnectivityManager::sharedManager()->isBroadbandAvailable();
     const int64_t sizeOfOtherCaches = Source::getTotalAutoCacheSize();
-    std::vector<Retained<BaseString>> foldersBefore, changedSettings;
+    std::vector<Retained<BaseString>> foldersBefore;
+    ChangedSettings settings;
 
     SampleServer server;
     TileService service{server};

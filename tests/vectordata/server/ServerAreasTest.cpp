@@ -50,18 +50,21 @@ TEST(AreaTiles, CoverEveryPointOfAnAreaAndLittleElse) {
     // A corner of the cube, a pole, the 180th meridian.
     for (const BaseGeoPoint centre : {BaseGeoPoint{45, 35.26}, {0, 90}, {180, -17}}) {
         BaseAutoreleaseInstance pool;
-        auto* tiles = VDDatabaseServerSource::tilesCoveringPolygons(circleAround(centre.toCartesian(), radius, 10), level);
+        auto* tiles =
+            VDDatabaseServerSource::tilesCoveringPolygons(circleAround(centre.toCartesian(), radius, 10), level);
         for (int i = 0; i < 400; ++i) {
             BaseGeoPoint inside;
             GeoCalculus::directGeodetic(centre, radius * 0.999 * std::sqrt(i / 399.0), i * 137.5, &inside);
-            for (auto* tile = make<TileCubic>(inside.toCartesian().toCubic(anyFace), level); tile; tile = tile->parent())
+            for (auto* tile = make<TileCubic>(inside.toCartesian().toCubic(anyFace), level); tile;
+                 tile = tile->parent())
                 ASSERT_TRUE(tiles->containsObject(tile)) << inside.description()->utf8();
         }
         int lastLevel = 0;
         for (TileCubic* tile : *tiles) {
             EXPECT_GE(tile->lod, std::exchange(lastLevel, tile->lod));
             double distance = 0;
-            GeoCalculus::inverseGeodeticCartesian(centre.toCartesian(), tile->cartesianPointForLocalPoint({0.5, 0.5}), &distance);
+            GeoCalculus::inverseGeodeticCartesian(centre.toCartesian(), tile->cartesianPointForLocalPoint({0.5, 0.5}),
+                                                  &distance);
             EXPECT_TRUE(tile->lod < level || distance < radius + tileDiagonal / 2);
         }
     }
@@ -136,7 +139,7 @@ TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast
     EXPECT_FALSE(has(sydney));
     EXPECT_EQ(numberFrom("SELECT count(*) FROM areas"_S), 3);
 
-    set("auto_cached_size_limit"_S, 1);
+    settings.set("auto_cached_size_limit"_S, 1);
     ASSERT_TRUE(soon([&] { return numberFrom("SELECT count(*) FROM areas"_S) == 2; }));
     EXPECT_TRUE(has(lima));
     VDCacheAreasSettings::shared()->removeNeighborhood("shared"_S);
@@ -175,13 +178,15 @@ TEST_F(MacroTiles, FillTheDisplaySourcesCacheAndLeaveOnlyARecordBehind) {
     EXPECT_EQ(pair->getTileData(tileAt(zurich))->view(), contentOf(idAt(zurich), "sparse"));
     EXPECT_STREQ(pair->getTileChecksum(tileAt(zurich))->utf8(), "_");
     EXPECT_EQ(cached(sydney), "nothing");
-    EXPECT_TRUE(pair->getPath()->isEqual(formatted("%S|%S", server.url("/tiles/get_tiles/0"), server.url("/tiles/get_tiles/8"))));
+    EXPECT_TRUE(pair->getPath()->isEqual(
+        formatted("%S|%S", server.url("/tiles/get_tiles/0"), server.url("/tiles/get_tiles/8"))));
     EXPECT_EQ(requests("/tiles/data/0"), 0u);
     EXPECT_LT(numberFrom("SELECT max(length(data)) FROM tiles WHERE id >= 0"_S, 8), 100);
     EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE id = -1"_S, 8), 1);
     EXPECT_EQ(numberFrom(formatted("SELECT count(*) FROM tiles WHERE id = %u", unlisted), 8), 0) << "never asked for";
     bool isAnnounced = false;
-    for (BaseDictionary* data : *announced->all) isAnnounced |= data->arrayForKey("id"_S)->containsObject(boxed(idAt(zurich)));
+    for (BaseDictionary* data : *announced->all)
+        isAnnounced |= data->arrayForKey("id"_S)->containsObject(boxed(idAt(zurich)));
     EXPECT_TRUE(isAnnounced);
 }
 
@@ -241,7 +246,9 @@ TEST_F(MacroTiles, ThatAreDamagedOrUnlistedDoNotEndTheSource) {
 }
 
 TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
-    const auto useFolder = [](const std::string& path) { StoragePaths::setPathForKey(str(path), "sp_path_key_cache"_S); };
+    const auto useFolder = [](const std::string& path) {
+        StoragePaths::setPathForKey(str(path), "sp_path_key_cache"_S);
+    };
     std::mt19937 random(std::random_device{}());
     const auto write = [&](const std::string& path) {
         BaseAutoreleaseInstance pool;
@@ -274,11 +281,15 @@ TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
         ASSERT_TRUE(display && macros);
         std::vector<uint32_t> promised = validTiles(display);
         BaseBuffer* record = nullptr;
-        for (SQLCursor row(macros, "SELECT data FROM tiles WHERE id >= 0 AND md5 NOT NULL"_S, &record); row.hasRow; ++row, ++records)
+        for (SQLCursor row(macros, "SELECT data FROM tiles WHERE id >= 0 AND md5 NOT NULL"_S, &record); row.hasRow;
+             ++row, ++records)
             for (const uint32_t id : idsOf(decodeMacroTile(record)->tile_ids)) promised.push_back(id);
-        for (const uint32_t id : validTiles(macros)) EXPECT_TRUE(id == TileLayer::listId || dataOf(macros, id)->length() > 0);
+        for (const uint32_t id : validTiles(macros))
+            EXPECT_TRUE(id == TileLayer::listId || dataOf(macros, id)->length() > 0);
         for (const uint32_t id : promised)
-            EXPECT_TRUE(make<TileCubic>(uint64_t{id})->lod > deepestLevel || dataOf(display, id)->view() == contentOf(id)) << id;
+            EXPECT_TRUE(make<TileCubic>(uint64_t{id})->lod > deepestLevel ||
+                        dataOf(display, id)->view() == contentOf(id))
+                << id;
     };
     killWhileWriting(write, check);
     EXPECT_TRUE(records > 0 || IsSkipped());

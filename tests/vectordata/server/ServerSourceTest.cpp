@@ -2,6 +2,8 @@
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/bytesOf.h"
+#include "writer/VectorDatabaseWriter.h"
 
 namespace {
 
@@ -21,11 +23,51 @@ protected:
         return delays;
     }
     BaseDictionary* lastBatch() {
-        return cast<BaseDictionary>(JSONParser::parseJSON(str(server.requests("/tiles/get_tiles/0").back().body), false));
+        return cast<BaseDictionary>(
+            JSONParser::parseJSON(str(server.requests("/tiles/get_tiles/0").back().body), false));
     }
 };
 
 }  // namespace
+
+TEST(ServerTaskQueue, GivesTheMostUrgentDueTaskFirstAndEqualOnesInTheirOrder) {
+    using enum ServerTask::Priority;
+    ServerTaskQueue queue;
+    const auto add = [&](int number, ServerTask::Priority priority, BaseString* area, double delay = 0) {
+        queue.add(ServerTask::Job::kGetTilesInfo, priority, Dict("n"_S, number), queue.newAreaContext(area), delay);
+    };
+    add(1, kUserAreaDownload, "a"_S);
+    add(2, kUserAreaDownload, "a"_S);
+    add(3, kInitialMetadataLoad, "b"_S, 1000);
+    add(4, kCurrentDisplayDownload, "c"_S);
+
+    std::string order;
+    while (const auto task = queue.takeNext())
+        order += std::to_string(task->arguments->intForKey("n"_S)) + (task->owner.expired() ? " cancelled, " : ", ");
+    EXPECT_EQ(order, "4, 1 cancelled, 2, ");
+    EXPECT_NEAR(queue.secondsUntilNext(), 1000, 100);
+}
+
+TEST_F(ServerSource, GetsTheLayersOfAWorldFromTheirDatabases) {
+    VectorDatabaseWriter database(folder.path("layer_0.vtdb"));
+    database.addTileTable("tiles"_S);
+    database.describe("tiles"_S, Dict("max_lod"_S, 3, "empty_tile_data"_S, bytesOf("\xff\x01")));
+    database.addTile(idAt(zurich), bytesOf("lake"));
+    database.addTile(idAt(zurich, 1), nullptr);
+    database.finish();
+    BaseFile::writeStringToFile(str(folder.path("layer_5.vtdb")), "no database"_S);
+    EXPECT_EQ(service.publishWorld(folder.path()), 1);
+
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    ASSERT_TRUE(soon([&] { return source->getMetadata()->count() == 1; }));
+    stop();
+    server.setFault("/", Fault::Unavailable);
+    ASSERT_TRUE(startPair());
+    EXPECT_EQ(cached(zurich), "lake");
+    EXPECT_EQ(cached(zurich, 1), "\xff\x01");
+}
 
 TEST_F(ServerSource, AtItsFirstStartFetchesTheViewWithItsAncestorsAndTellsItsListeners) {
     auto *tiles = make<Heard>("kMsgVectorTileUpdated"_S), *loaders = make<Heard>("kMsgVectorLoaderUpdated"_S);
@@ -41,7 +83,8 @@ TEST_F(ServerSource, AtItsFirstStartFetchesTheViewWithItsAncestorsAndTellsItsLis
 
     source->beginUse();
     ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
-    for (int level = 0; level <= deepestLevel; ++level) EXPECT_EQ(cached(zurich, level), contentOf(idAt(zurich, level)));
+    for (int level = 0; level <= deepestLevel; ++level)
+        EXPECT_EQ(cached(zurich, level), contentOf(idAt(zurich, level)));
     EXPECT_TRUE(source->getTileChecksum(tileAt(zurich))->isEqual(BaseMD5::md5HexOfString(str(cached(zurich)))));
     EXPECT_STREQ(source->getTileChecksum(tileAt(sydney))->utf8(), "-");
     EXPECT_TRUE(tiles->all->containsObject(Dict("id"_S, Array(idAt(zurich)), "source"_S, listener.get())));
@@ -87,7 +130,8 @@ TEST_F(ServerSource, TellsEmptyTilesFromMissingOnesAndAsksForNoneTooDeepForItsLi
     } cases[] = {{3, "0", "empty"}, {12, "1", "non-existent"}, {13, "-", ""}};
     for (const auto& c : cases) {
         BaseAutoreleaseInstance pool;
-        auto* information = Source::getCacheInformationAboutTile(tileAt(zurich, c.level))->dictionaryForKey(source->getPath());
+        auto* information =
+            Source::getCacheInformationAboutTile(tileAt(zurich, c.level))->dictionaryForKey(source->getPath());
         EXPECT_STREQ(source->getTileChecksum(tileAt(zurich, c.level))->utf8(), c.checksum);
         EXPECT_STREQ(information->stringForKey("code"_S, ""_S)->utf8(), c.code);
         EXPECT_EQ(information->arrayForKey("retainedIn"_S)->containsObject("#CurrentDisplay"_S), c.level <= 12);
@@ -111,11 +155,12 @@ TEST_F(ServerSource, UnderANewTagFetchesOnlyWhatChangedAndFollowsTheUsersTag) {
     EXPECT_EQ(requests("/tiles/data/0/1/"), 1u);
     EXPECT_EQ(lastBatch()->stringForKey("tag"_S)->view(), tag);
 
-    set("VoskelTileLayerTag.0"_S, "first"_S);
+    settings.set("VoskelTileLayerTag.0"_S, "first"_S);
     EXPECT_TRUE(soon([&] { return has(zurich); }));
     EXPECT_TRUE(soon([&] {
         auto* information = Source::getGenericCacheInformation()->dictionaryForKey(source->getPath());
-        return "first"_S->isEqual(information->stringForKey("user_tag"_S)) && information->doubleForKey("downloaded_cnt"_S) == 2;
+        return "first"_S->isEqual(information->stringForKey("user_tag"_S)) &&
+               information->doubleForKey("downloaded_cnt"_S) == 2;
     }));
 }
 
@@ -123,8 +168,8 @@ TEST_F(ServerSource, AsksForAHundredTilesAtATimeAndRewritesOnlyTheirAddresses) {
     SampleServer mirror;
     TileService(mirror).publish(0, TileLayer::fromTiles("first", {}, allTiles("first")));
     mirror.recordRequests();
-    set("VoskelTileURLMatch"_S, server.url());
-    set("VoskelTileURLReplacement"_S, mirror.url());
+    settings.set("VoskelTileURLMatch"_S, server.url());
+    settings.set("VoskelTileURLReplacement"_S, mirror.url());
     keep("continent"_S, zurich, 6'000'000);
     ASSERT_TRUE(start());
     ASSERT_TRUE(reaches("continent"_S, kVDDownloaded));
@@ -204,7 +249,8 @@ TEST_F(ServerSource, OutlivesHostileAnswersAndKeepsWhatItHas) {
     const auto entry = [](int level, const std::string& text) {
         return '"' + std::to_string(idAt(sydney, level)) + "\":" + text + ",";
     };
-    const std::string batch = "{\"0\":{" + entry(0, R"({"url":"file://)" + secret + R"(","checksum":")" + checksum + "\"}") +
+    const std::string batch = "{\"0\":{" +
+                              entry(0, R"({"url":"file://)" + secret + R"(","checksum":")" + checksum + "\"}") +
                               entry(1, R"({"url":[1]})") + entry(2, R"({"error":7})") +
                               R"("4294967296":{"empty":true},"31":{"empty":true}}})";
     server.serve("/tiles/get_tiles", [=](auto&) { return HttpServer::Response{.body = batch}; });
@@ -250,7 +296,8 @@ TEST_F(ServerSource, LosesNothingOnAFullDiskAndGoesOnWhenThereIsRoom) {
 
     numberFrom("PRAGMA max_page_count = 100000"_S);
     EXPECT_TRUE(reaches("away"_S, kVDDownloaded));
-    for (int level = 0; level <= deepestLevel; ++level) EXPECT_EQ(cached(sydney, level), contentOf(idAt(sydney, level)));
+    for (int level = 0; level <= deepestLevel; ++level)
+        EXPECT_EQ(cached(sydney, level), contentOf(idAt(sydney, level)));
 }
 
 TEST_F(ServerSource, FetchesAgainWhatARollbackHasTaken) {

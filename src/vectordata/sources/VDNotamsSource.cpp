@@ -1,0 +1,210 @@
+#include "vectordata/sources/VDNotamsSource.h"
+
+#include <sqlite3.h>
+
+#include "communication/BaseCurlHttpRequest.h"
+#include "communication/URLHelper.h"
+#include "core/formats/BaseMD5.h"
+#include "core/formats/JSONParser.h"
+#include "core/io/BaseFile.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/sql/SQLWrapper.h"
+#include "core/threads/logExceptions.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "vectordata/filters/VDNotamFilter.h"
+#include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordataengine/messages/Aero.h"
+
+namespace {
+
+constexpr double requestTimeout = 15;     // seconds
+constexpr double databaseTimeout = 1800;  // the next poll goes on with what has come by then
+constexpr BaseString* checksumKey = "notam_update_cksum"_S;
+
+BaseString* notamTableOf(SQLWrapper* database) {
+    for (auto* name : ItemsOf<BaseString>(database ? database->getTableNames() : nullptr))
+        if (name->view() != "metadata") return name;
+    return nullptr;
+}
+
+/// True when the work has succeeded and is on disk; otherwise nothing has changed. Readers see no state in between.
+bool inOneTransaction(SQLWrapper* database, const std::function<bool()>& work) {
+    const auto lock = database->scopedLock();
+    if (database->executeQuery("BEGIN"_S) && work() && database->executeQuery("COMMIT"_S)) return true;
+    if (database->connection() && !sqlite3_get_autocommit(database->connection())) database->executeQuery("ROLLBACK"_S);
+    return false;
+}
+
+/// The next poll goes on from that file.
+bool markAsApplied(BaseDictionary* file, SQLWrapper* database, BaseString* table) {
+    auto* metadata = make<VectorDatabaseMetadata>(database);
+    return metadata->setValueForKey(checksumKey, file->stringForKey("checksum"_S), table) &&
+           metadata->setValueForKey("creation_time"_S, formatted("%.0f_s", file->doubleForKey("identifier"_S)), table);
+}
+
+/// False for what is no NOTAM database.
+bool markDownloadedDatabase(BaseDictionary* file, BaseString* path) {
+    SQLWrapper* database = SQLWrapper::open(path, SQLMode::ReadWrite);
+    if (!database) return false;
+    BaseString* table = notamTableOf(database);
+    const bool isMarked = table && inOneTransaction(database, [=] { return markAsApplied(file, database, table); });
+    database->close();
+    return isMarked;
+}
+
+bool applyRows(Aero::NotamUpdates* updates, SQLWrapper* database, BaseString* table) {
+    BaseString* name = SQLWrapper::quotedIdentifier(table);
+    BaseString* insertion = formatted("INSERT OR REPLACE INTO %S VALUES(?,?,?,?,?,?,?,?,?,?)", name);
+    BaseString* deletion = formatted("DELETE FROM %S WHERE `id`=?", name);
+    for (auto* row : ItemsOf<Aero::NotamUpdate>(updates->notams)) {
+        BaseAutoreleaseInstance pool;
+        if (!row->data) {
+            if (!database->executeQuery(deletion, row->id)) return false;
+        } else if (row->minX <= row->maxX && row->minY <= row->maxY && row->minZ <= row->maxZ &&
+                   row->minLOD <= row->maxLOD) {
+            if (!database->executeQuery(insertion, row->id, row->minX, row->maxX, row->minY, row->maxY, row->minZ,
+                                        row->maxZ, row->minLOD, row->maxLOD, row->data.get()))
+                return false;
+        } else {
+            // The table would refuse it at every poll, and so keep all later updates out.
+            logError("NOTAM %u is left out: its bounds are reversed", row->id);
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+VDNotamsSource::VDNotamsSource(BaseString* path) : path_(path) { ensureAeroMessagesRegistered(); }
+
+VDNotamsSource::~VDNotamsSource() = default;
+
+SQLWrapper* VDNotamsSource::getDatabase() { return database_.get(); }
+
+bool VDNotamsSource::open() {
+    if (isStarted()) return true;
+    BaseAutoreleaseInstance pool;
+    stopPredecessor();
+    openDatabase();
+    return startThread();
+}
+
+/// A source that was dropped a moment ago may be in the middle of an update.
+void VDNotamsSource::stopPredecessor() {
+    static auto& latestSources = *new BaseTypedDictionary<WeakRefObject>();
+    WeakRefObject* latest = latestSources.objectForKey(path_);
+    latestSources.setObjectForKey(weakReference(this), path_);
+    auto* predecessor = latest ? cast<VDNotamsSource>(latest->getObject()) : nullptr;
+    if (predecessor && predecessor->isStarted()) predecessor->stopThread();
+}
+
+void VDNotamsSource::signalStop() {
+    isStopping_ = true;
+    BaseThread::signalStop();
+}
+
+void VDNotamsSource::openDatabase() {
+    // A missing or damaged file becomes a database without tables.
+    SQLWrapper* database = SQLWrapper::open(
+        path_, SQLMode::ReadWrite, [](SQLWrapper*) { return true; },
+        [](SQLWrapper* opened) { return opened->getTableNames() != nullptr; });
+    database_.set(database);
+    tableName_ = notamTableOf(database);
+    metadata_.set(tableName_ ? make<VectorDatabaseMetadata>(database)->valuesOfAllTables() : nullptr);
+    if (database) registerSQLFct_SearchTileInRTree("in_tile"_S);
+}
+
+void VDNotamsSource::threadMethod() {
+    while (isRunning()) {
+        bool isAnswered = false;
+        runLoggingExceptions("Poll of the NOTAM service", [&] {
+            BaseAutoreleaseInstance pool;
+            isAnswered = poll();
+        });
+        waitUntil([this] { return !isHeldByOthers(); }, isAnswered ? pauseAfterAnswer : pauseAfterFailure);
+    }
+}
+
+bool VDNotamsSource::poll() {
+    BaseString* url = URLHelper::sharedInstance()->getNotamURL();
+    if (auto* checksum = orEmpty(getMetadata())->dictionaryForKey(orEmpty(tableName_.get()))->stringForKey(checksumKey))
+        url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
+    BaseDictionary* answer = nullptr;
+    const auto ask = [&] {
+        answer = cast<BaseDictionary>(JSONParser::parseJSON(newRequest(requestTimeout)->sendGetRequest(url), false));
+        return answer != nullptr;
+    };
+    if (!whileDownloading(ask)) {
+        logError("Could not retrieve updates for NOTAM database");
+        return false;
+    }
+
+    bool hasNewDatabase = false;
+    for (auto* file : answer->itemsForKey<BaseDictionary>("files"_S)) {
+        BaseAutoreleaseInstance pool;
+        const bool isComplete = file->boolForKey("complete_dump"_S);
+        if (!whileDownloading([&] { return isComplete ? replaceDatabase(file) : applyUpdates(file); })) {
+            logError("NOTAM file %S was not applied", file->stringForKey("checksum"_S, "without a checksum"_S));
+            break;
+        }
+        hasNewDatabase |= isComplete;
+    }
+
+    if (hasNewDatabase) NotificationCenter::notify("kMsgVectorMetadataDownloaded"_S, nullptr, this);
+    refreshNotamWindow();
+    for (WeakRefObject* listener : *listeners)
+        NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, listener->getObject()), this);
+    return true;
+}
+
+BaseCurlHttpRequest* VDNotamsSource::newRequest(double timeout) {
+    auto* request = make<BaseCurlHttpRequest>();
+    request->setTimeout(timeout);
+    request->abortWhen([this] { return isStopping_ || !isHeldByOthers(); });
+    return request;
+}
+
+bool VDNotamsSource::whileDownloading(const std::function<bool()>& work) {
+    bool hasSucceeded = false;
+    NotificationCenter::notify("kNotamDownloadStarted"_S, nullptr, this);
+    runLoggingExceptions("Download from the NOTAM service", [&] { hasSucceeded = work(); });
+    NotificationCenter::notify("kNotamDownloadFinished"_S, nullptr, this);
+    checkCancellation();
+    return hasSucceeded;
+}
+
+bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
+    BaseString* download = formatted("%S.tmp", path_.get());
+    BaseString* journal = formatted("%S-journal", download);  // of an earlier download, if a crash has left it
+    if (BaseFile::fileExistsAtPath(journal) && !BaseFile::deleteFile(journal)) return false;
+    if (!newRequest(databaseTimeout)
+             ->downloadToFile(file->stringForKey("url"_S, ""_S), download, file->stringForKey("checksum"_S, ""_S)))
+        return false;
+    if (!markDownloadedDatabase(file, download)) {
+        BaseFile::deleteFile(download);
+        return false;
+    }
+
+    LightMutex::WriteLock lock(readLock_);
+    if (SQLWrapper* old = getDatabase()) old->close();
+    const bool isMoved = BaseFile::movePath(download, path_);
+    openDatabase();
+    return isMoved;
+}
+
+bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
+    if (!tableName_) return true;  // nothing to change before the first database, which the list may still bring
+    BaseBuffer* bytes = newRequest(requestTimeout)->sendGetRequest(file->stringForKey("url"_S, ""_S));
+    if (!bytes || !BaseMD5::md5HexOfBuffer(bytes)->isEqual(file->stringForKey("checksum"_S))) return false;
+    auto* updates = parseProtobufMessage<Aero::NotamUpdates>(bytes);
+
+    SQLWrapper* database = getDatabase();
+    const auto apply = [&] {
+        return applyRows(updates, database, tableName_) && markAsApplied(file, database, tableName_);
+    };
+    if (!inOneTransaction(database, apply)) return false;
+    if (BaseDictionary* metadata = make<VectorDatabaseMetadata>(database)->valuesOfAllTables()) metadata_.set(metadata);
+    return true;
+}

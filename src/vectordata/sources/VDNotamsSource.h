@@ -1,0 +1,54 @@
+#pragma once
+
+#include "core/threads/BaseThread.h"
+#include "core/values/LockedObjectSlot.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+
+class BaseCurlHttpRequest;
+
+/// The NOTAM database, which a thread of its own keeps current: it asks the NOTAM service what has come since the last
+/// file that it applied, and gets whole databases or changes of rows. Each is applied completely or not at all.
+///
+/// Loaders query the database on any thread, under a `ReadLock`. The thread ends when nobody else holds the source, or
+/// when another source opens the same file.
+class VDNotamsSource final : public Object<"VDNotamsSource", VDDatabaseSourceAbstract>, public BaseThread {
+public:
+    explicit VDNotamsSource(BaseString* path);
+    ~VDNotamsSource() override;
+
+    // Seconds between two polls; may be changed before `open`.
+    double pauseAfterAnswer = 60, pauseAfterFailure = 30;
+
+    bool open() override;
+    BaseBuffer* getTileData(TileAbstract*) override { return nullptr; }
+    BaseString* getTileChecksum(TileAbstract*) override { return nullptr; }
+    BaseDictionary* getMetadata() override { return metadata_.get(); }
+    BaseString* getPath() override { return path_; }
+    bool isTileServerSource() override { return false; }
+    /// Good until the read lock ends: a new database closes it.
+    SQLWrapper* getDatabase() override;
+    void lockForReading() override { readLock_.lockForReading(); }
+    void unlockForReading() override { readLock_.unlockReading(); }
+
+    void signalStop() override;
+
+private:
+    void stopPredecessor();
+    void openDatabase();
+    void threadMethod() override;
+    /// False when the service gave no list of files.
+    bool poll();
+    BaseCurlHttpRequest* newRequest(double timeout);
+    /// Tells the host that the network is in use meanwhile. Work that throws has failed.
+    bool whileDownloading(const std::function<bool()>& work);
+    // Of an entry in the service's list.
+    bool replaceDatabase(BaseDictionary* file);
+    bool applyUpdates(BaseDictionary* file);
+
+    const Retained<BaseString> path_;
+    LightMutex readLock_;  ///< its write side is held while the file is replaced
+    LockedObjectSlot<SQLWrapper> database_;
+    LockedObjectSlot<BaseDictionary> metadata_;
+    Retained<BaseString> tableName_;  ///< null until the first database has arrived; for the thread alone
+    std::atomic<bool> isStopping_ = false;
+};

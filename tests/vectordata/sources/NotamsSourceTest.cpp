@@ -1,0 +1,206 @@
+#include <gtest/gtest.h>
+
+#include "core/io/BaseFile.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/sql/SQLWrapper.h"
+#include "core/text/Format.h"
+#include "core/values/BaseDate.h"
+#include "fixtures/ChangedSettings.h"
+#include "fixtures/Heard.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/eventually.h"
+#include "fixtures/killWhileWriting.h"
+#include "geography/tiles/TileCubic.h"
+#include "server/sampleNotams.h"
+#include "vectordata/sources/VDNotamsSource.h"
+
+namespace {
+
+using Fault = SampleServer::Fault;
+constexpr BaseGeoPoint zurich{8.5, 47.4};
+
+class NotamsSource : public testing::Test {
+protected:
+    NotamsSource() {
+        server.recordRequests();
+        settings.set("VoskelNotamURL"_S, server.url("/notams/get_files"));
+    }
+    ~NotamsSource() override { stop(); }
+
+    void start(const std::string& inFolder = "") {
+        source = makeRetained<VDNotamsSource>(str((inFolder.empty() ? folder.path() : inFolder) + "/notams.vtdb"));
+        source->pauseAfterAnswer = source->pauseAfterFailure = pause;
+        source->addListener(listener);
+        EXPECT_TRUE(source->open());
+    }
+    void stop() {
+        if (source) source->stopThread();
+        source = nullptr;
+    }
+
+    static NotamService::Rows rows(std::initializer_list<uint32_t> ids) {
+        NotamService::Rows result;
+        for (const uint32_t id : ids) result.push_back(NotamService::row(id, make<Aero::Notam>(), zurich));
+        return result;
+    }
+    /// As a loader finds them.
+    std::string idsInTile(int level = 8) {
+        BaseAutoreleaseInstance pool;
+        const VDDatabaseSourceAbstract::ReadLock lock(source);
+        BaseString* ids = nullptr;
+        if (source->getMetadata())
+            source->getDatabase()->executeQuery(
+                "SELECT group_concat(id, ' ') FROM (SELECT id FROM notams WHERE id MATCH in_tile(?) ORDER BY id)"_S,
+                make<TileCubic>(zurich.toCartesian().toCubic(anyFace), level)->packedId(), &ids);
+        return orEmpty(ids)->utf8();
+    }
+    bool comesToHold(const std::string& ids) {
+        return eventually([&] { return idsInTile() == ids; });
+    }
+    /// Until a poll that began after now has ended.
+    bool hasPolled() {
+        const std::size_t before = server.requests("/notams/get_files").size();
+        return eventually([&] { return server.requests("/notams/get_files").size() >= before + 2; });
+    }
+
+    const TemporaryFolder folder;
+    ChangedSettings settings;
+    SampleServer server;
+    NotamService service{server};
+    double pause = 0.005;
+    const Retained<BaseString> listener = str("a loader");
+    Retained<VDNotamsSource> source;
+};
+
+}  // namespace
+
+TEST_F(NotamsSource, TakesADatabaseAndThenOnlyWhatHasChangedAlsoAfterARestart) {
+    auto *databases = make<Heard>("kMsgVectorMetadataDownloaded"_S), *polls = make<Heard>("kMsgVectorLoaderUpdated"_S);
+    auto *begun = make<Heard>("kNotamDownloadStarted"_S), *ended = make<Heard>("kNotamDownloadFinished"_S);
+    BaseFile::writeStringToFile(str(folder.path("notams.vtdb")), "a damaged file"_S);
+    service.publishUpdate(rows({9}));
+    start();
+    ASSERT_TRUE(hasPolled());
+    EXPECT_EQ(server.requests("/notams/get_files").back().path, "/notams/get_files") << "no update without a database";
+    EXPECT_TRUE(polls->all->containsObject(Dict("source"_S, listener.get())));
+    stop();
+
+    service.publishDatabase(rows({1, 2}));
+    service.publishUpdate({rows({3})[0], NotamService::deletion(1)});
+    start();
+    ASSERT_TRUE(comesToHold("2 3") && hasPolled());
+    EXPECT_EQ(databases->all->count(), 1u);
+    EXPECT_TRUE(
+        source->getMetadata()->dictionaryForKey("notams"_S)->stringForKey("creation_time"_S)->hasSuffix("_s"_S));
+    stop();
+
+    service.publishUpdate(rows({2, 4}));
+    start();
+    EXPECT_TRUE(comesToHold("2 3 4"));
+    service.publishDatabase(rows({7}));
+    EXPECT_TRUE(comesToHold("7") && hasPolled());
+    stop();
+    EXPECT_EQ(server.requests("/notams/files").size(), 4u);
+    EXPECT_EQ(begun->all->count(), ended->all->count());
+}
+
+TEST_F(NotamsSource, KeepsItsStateWhileAFaultLastsAndGoesOnFromThere) {
+    service.publishDatabase(rows({1}));
+    start();
+    ASSERT_TRUE(comesToHold("1"));
+    const std::pair<const char*, Fault> faults[] = {
+        {"/notams/get_files", Fault::WebPage}, {"/notams/get_files", Fault::Unavailable},
+        {"/notams/files", Fault::BrokenLink},  {"/notams/files", Fault::WrongBytes},
+        {"/notams/files", Fault::NotFound},
+    };
+    uint32_t id = 1;
+    for (const auto& [path, fault] : faults) {
+        for (const bool isDatabase : {false, true}) {
+            server.setFault(path, fault);
+            ASSERT_TRUE(hasPolled());
+            if (isDatabase)
+                service.publishDatabase(rows({id + 1}));
+            else
+                service.publishUpdate({NotamService::deletion(id), rows({id + 1})[0]});
+            ASSERT_TRUE(hasPolled());
+            EXPECT_EQ(idsInTile(), std::to_string(id));
+            server.setFault(path, Fault::None);
+            ASSERT_TRUE(comesToHold(std::to_string(++id)));
+        }
+    }
+}
+
+TEST_F(NotamsSource, AppliesAnUpdateWhollyOrNotAtAllButPassesOverARowThatCanNeverFit) {
+    service.publishDatabase(rows({1}));
+    start();
+    ASSERT_TRUE(comesToHold("1"));
+    const auto execute = [&](BaseString* sql) {
+        BaseAutoreleaseInstance pool;
+        EXPECT_TRUE(source->getDatabase()->executeQuery(sql));
+    };
+    execute("CREATE TRIGGER full BEFORE INSERT ON metadata BEGIN SELECT RAISE(ABORT, 'full'); END"_S);
+    const NotamService::Rows update = rows({2, 3, 4});
+    std::swap(update[1]->minX, update[1]->maxX);
+    service.publishUpdate(update);
+    service.publishUpdate({NotamService::deletion(1)});
+    ASSERT_TRUE(hasPolled());
+    EXPECT_EQ(idsInTile(), "1");
+
+    execute("DROP TRIGGER full"_S);
+    EXPECT_TRUE(comesToHold("2 4"));
+}
+
+TEST_F(NotamsSource, KeepsItsDatabaseWhenAFileHasItsChecksumButNoSense) {
+    service.publishDatabase(rows({1}));
+    start();
+    ASSERT_TRUE(comesToHold("1"));
+    for (const bool isDatabase : {false, true}) {
+        service.publishFile(isDatabase ? "no database" : "\x0a\x7f cut", isDatabase);
+        ASSERT_TRUE(hasPolled());
+        EXPECT_EQ(idsInTile(), "1");
+    }
+    service.publishDatabase(sampleNotams(BaseDate::currentTime()));
+    EXPECT_TRUE(eventually([&] { return idsInTile(0) == "1 2 3 4 5 6 7 8 9 10"; }));
+}
+
+TEST_F(NotamsSource, GivesWayToItsSuccessorWithoutWaitingForASilentServer) {
+    service.publishDatabase(rows({1}));
+    server.setFault("/notams/files", Fault::Silence);
+    LoggedMessages log(LogLevel::Warning);
+    start();
+    ASSERT_TRUE(eventually([&] { return server.requests("/notams/files").size() == 1; }));
+    const Retained<VDNotamsSource> first = source;
+    start();
+    EXPECT_FALSE(first->isStarted());
+    server.setFault("/notams/files", Fault::None);
+    EXPECT_TRUE(comesToHold("1"));
+    EXPECT_EQ(log.count("timed out"), 0);
+}
+
+TEST_F(NotamsSource, HoldsTheOldStateOrTheNewAfterAKill) {
+    // Every state has two rows with neighbouring ids.
+    std::mt19937 random(std::random_device{}());
+    uint32_t id = 0;
+    const auto write = [&](const std::string& path) {
+        BaseAutoreleaseInstance pool;
+        const uint32_t old = std::exchange(id, 2 + random() % 1'000'000 * 2);
+        if (!source || random() % 3 == 0)
+            service.publishDatabase(rows({id, id + 1}));
+        else
+            service.publishUpdate(
+                {NotamService::deletion(old), NotamService::deletion(old + 1), rows({id})[0], rows({id + 1})[0]});
+        pause = 0;
+        if (!source) start(path);
+        comesToHold(std::to_string(id) + " " + std::to_string(id + 1));
+    };
+    const auto check = [](const std::string& path) {
+        BaseAutoreleaseInstance pool;
+        SQLWrapper* database = SQLWrapper::open(str(path + "/notams.vtdb"), SQLMode::ReadWrite);
+        ASSERT_TRUE(database);
+        int count = 0, span = 0, checksums = 0;
+        database->executeQuery("SELECT count(*), max(id) - min(id) FROM notams"_S, &count, &span);
+        database->executeQuery("SELECT count(*) FROM metadata WHERE key = 'notam_update_cksum'"_S, &checksums);
+        EXPECT_EQ(std::tuple(count, span, checksums), std::tuple(2, 1, 1));
+    };
+    killWhileWriting(write, check);
+}
