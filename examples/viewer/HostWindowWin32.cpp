@@ -76,6 +76,13 @@ private:
         }
         if (self && self->listener_ && message >= WM_MOUSEFIRST && message <= WM_MOUSEWHEEL)
             self->listener_->mouseMessage(message, wParam, lParam);
+        // A drag goes on beside the window, and its end must be heard there too.
+        if (message >= WM_LBUTTONDOWN && message <= WM_MBUTTONDBLCLK) {
+            if (wParam & (MK_LBUTTON | MK_RBUTTON | MK_MBUTTON))
+                SetCapture(window);
+            else
+                ReleaseCapture();
+        }
         return DefWindowProcA(window, message, wParam, lParam);
     }
 

@@ -5,99 +5,113 @@
 
 #include <chrono>
 #include <cstdio>
-#include <cstring>
+#include <stdexcept>
 #include <thread>
+#include <utility>
 
+#include "HostSystem.h"
 #include "HostWindow.h"
+#include "MapSettingsFile.h"
+#include "Options.h"
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 namespace {
-
-constexpr char usage[] =
-    "viewer [--size WIDTHxHEIGHT] [--screenshot FILE]\n\n"
-    "Opens a window with the map. Drag with the left mouse button, zoom with the wheel.\n\n"
-    "  --size WIDTHxHEIGHT   of the window in pixels, 1280x800 unless told otherwise\n"
-    "  --screenshot FILE     writes what the window shows as a PNG and ends\n";
-
-struct Options {
-    int width = 1280, height = 800;
-    std::string screenshot;
-    bool isValid = true;
-};
-
-Options parse(int count, char** arguments) {
-    Options options;
-    for (int i = 1; i < count; ++i) {
-        const bool hasValue = i + 1 < count;
-        if (hasValue && std::strcmp(arguments[i], "--size") == 0)
-            options.isValid &= std::sscanf(arguments[++i], "%dx%d", &options.width, &options.height) == 2;
-        else if (hasValue && std::strcmp(arguments[i], "--screenshot") == 0)
-            options.screenshot = arguments[++i];
-        else
-            options.isValid = false;
-    }
-    options.isValid &= options.width > 0 && options.height > 0;
-    return options;
-}
 
 /// The map in the window: passes on what the user does and draws frame after frame.
 class Map final : public HostWindow::Listener {
 public:
-    Map(HostWindow& window, int width, int height)
-        : library_(mtCreate(nullptr, window.deviceContext(), window.window())) {
-        mtInit(library_);
-        mtResize(library_, 0, 0, width, height);
+    Map(HostWindow& window, const Options& options) : window_(window) {
+        const MapSettingsFile settings(useOwnDataFolder(), options);
+        library_.reset(mtCreate(nullptr, window.deviceContext(), window.window()));
+        if (!library_) throw std::runtime_error("The map can't be drawn here; ZUN_DEBUGS=stdout tells why.");
+        settings.waitUntilTaken();
+        mtInit(library_.get());
+        windowResized(options.width, options.height);
     }
-    ~Map() override { mtDestroy(library_); }
 
-    bool isReady() const { return library_ != nullptr; }
-    void drawFrame() { mtUpdate(library_); }
+    /// False once the user has closed the window.
+    bool drawFrame() {
+        if (!window_.handleEvents(*this)) return false;
+        mtUpdate(library_.get());
+        return true;
+    }
 
 private:
-    void windowResized(int width, int height) override { mtResize(library_, 0, 0, width, height); }
+    void windowResized(int width, int height) override { mtResize(library_.get(), 0, 0, width, height); }
     void mouseMessage(uint32_t message, uint64_t wParam, int64_t lParam) override {
-        mtHandleWndMsg(library_, message, wParam, lParam);
+        mtHandleWndMsg(library_.get(), message, wParam, lParam);
     }
 
-    mtLibrary* library_;
+    HostWindow& window_;
+    std::unique_ptr<mtLibrary, void (*)(mtLibrary*)> library_{nullptr, mtDestroy};
 };
 
-bool writePNG(const std::string& path, const HostWindow::Picture& picture) {
+/// The library draws as often as it is asked to: the pace is the host's.
+void showUntilClosed(Map& map) {
+    constexpr auto frameTime = 16667us;
+    for (auto start = Clock::now(); map.drawFrame(); start = Clock::now())
+        std::this_thread::sleep_until(start + frameTime);
+}
+
+/// Whether the library's own threads work while the host pauses.
+bool isLibraryBusy() {
+    const double before = processorSeconds();
+    std::this_thread::sleep_for(50ms);
+    return processorSeconds() - before > 0.01;
+}
+
+/// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it.
+HostWindow::Picture pictureAtRest(Map& map, HostWindow& window) {
+    constexpr std::chrono::milliseconds quietTime = 1500ms, patience = 120s;
+    constexpr int quietFrames = 3;
+    const auto start = Clock::now();
+    auto lastChange = start;
+    HostWindow::Picture picture;
+    for (int sameFrames = 0; sameFrames < quietFrames || Clock::now() - lastChange < quietTime; ++sameFrames) {
+        if (!map.drawFrame()) throw std::runtime_error("The window was closed before the picture had come to rest.");
+        if (Clock::now() - start > patience) throw std::runtime_error("The picture doesn't come to rest.");
+        const HostWindow::Picture before = std::exchange(picture, window.picture());
+        if (isLibraryBusy() || picture.pixels != before.pixels) {
+            lastChange = Clock::now();
+            sameFrames = 0;
+        }
+    }
+    return picture;
+}
+
+void writePNG(const std::string& path, const HostWindow::Picture& picture) {
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     image.width = static_cast<png_uint_32>(picture.width);
     image.height = static_cast<png_uint_32>(picture.height);
     image.format = PNG_FORMAT_RGB;
-    return png_image_write_to_file(&image, path.c_str(), 0, picture.pixels.data(), 0, nullptr) != 0;
+    if (picture.pixels.empty() || !png_image_write_to_file(&image, path.c_str(), 0, picture.pixels.data(), 0, nullptr))
+        throw std::runtime_error(path + " can't be written.");
+}
+
+void run(const Options& options) {
+    const auto window = HostWindow::open("Vendramix: sample data, not for navigation", options.width, options.height);
+    if (!window) throw std::runtime_error("There is no display to open a window on.");
+    Map map(*window, options);
+    if (options.screenshot.empty())
+        showUntilClosed(map);
+    else
+        writePNG(options.screenshot, pictureAtRest(map, *window));
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    const Options options = parse(count, arguments);
-    if (!options.isValid) {
-        std::fputs(usage, stderr);
+    try {
+        run(Options({arguments + 1, arguments + count}));
+        return 0;
+    } catch (const std::invalid_argument& wrongOption) {
+        std::fprintf(stderr, "%s\n", wrongOption.what());
         return 2;
-    }
-    const auto window = HostWindow::open("Vendramix", options.width, options.height);
-    if (!window) {
-        std::fputs("There is no display to open a window on.\n", stderr);
+    } catch (const std::runtime_error& failure) {
+        std::fprintf(stderr, "%s\n", failure.what());
         return 1;
-    }
-    Map map(*window, options.width, options.height);
-    if (!map.isReady()) {
-        std::fputs("The map can't be drawn here; ZUN_DEBUGS=stdout tells why.\n", stderr);
-        return 1;
-    }
-
-    constexpr auto frameTime = std::chrono::milliseconds(16);
-    constexpr int framesBeforeScreenshot = 30;
-    for (int frame = 0; window->handleEvents(map); ++frame) {
-        map.drawFrame();
-        if (!options.screenshot.empty() && frame == framesBeforeScreenshot) {
-            if (writePNG(options.screenshot, window->picture())) return 0;
-            std::fprintf(stderr, "%s can't be written.\n", options.screenshot.c_str());
-            return 1;
-        }
-        std::this_thread::sleep_for(frameTime);
     }
 }

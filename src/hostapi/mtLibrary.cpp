@@ -1,7 +1,6 @@
 #include "hostapi/mtLibrary.h"
 
-#include <GL/glew.h>
-
+#include <algorithm>
 #include <memory>
 
 #include "communication/BaseConnectivityManager.h"
@@ -14,13 +13,17 @@
 #include "core/threads/mainThread.h"
 #include "core/values/BaseFormatters.h"
 #include "core/values/BaseScreen.h"
-#include "graphics/context/DynamicFPS.h"
 #include "graphics/context/OGLContext.h"
+#include "graphics/context/OGLShader.h"
 #include "graphics/context/RenderingContext.h"
 #include "graphics/context/Window.h"
+#include "graphics/layers/OGLLayerView.h"
+#include "graphics/touch/OGLTouchManager.h"
+#include "hostapi/VendramixOverlay.h"
 #include "platform/data_root.h"
 #include "platform/process.h"
 #include "platform/screen.h"
+#include "vectormovingmap/VMMAPI.h"
 
 namespace {
 
@@ -55,6 +58,8 @@ void startServices() {
 
 }  // namespace
 
+mtLibrary::mtLibrary(const platform::NativeWindow& hostWindow) : window(hostWindow) {}
+
 mtLibrary* mtLibrary::create(const platform::NativeWindow& window) {
     setMainThread();
     std::unique_ptr<mtLibrary> library(new mtLibrary(window));
@@ -83,10 +88,12 @@ bool mtLibrary::createContext() {
 }
 
 mtLibrary::~mtLibrary() {
+    if (api) api->stopLoading();
     // The shared instance outlives the map, but the process may end before its thread saves again.
     if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
     if (!context) return;
     const platform::DrawingScope scope(window);
+    platform::stopTouchMessages(window);
     target.release();
     OGLContext::clearCurrentContext();
     platform::deleteContext(window, context);
@@ -95,45 +102,69 @@ mtLibrary::~mtLibrary() {
 }
 
 void mtLibrary::initialise() {
-    if (isInitialised) return logWarning("The map is initialised already");
+    if (layerView) return logWarning("The map is initialised already");
     setMainThread();
     setRenderingThread();
+    const platform::DrawingScope scope(window);
+    if (!OGLContext::getCurrentContext()) return;
     BaseFormatters::sharedInstance();
     constexpr double plainDotsPerInch = 96;
-    BaseScreen::sharedInstance()->setScale(platform::screenDotsPerInch() / plainDotsPerInch);
+    auto* screen = BaseScreen::sharedInstance();
+    screen->setScale(platform::screenDotsPerInch() / plainDotsPerInch);
+    oglShadersEnabled = false;
+
+    layerView = makeRetained<OGLLayerView>(LayerRect{0, 0, 128, 128});
+    layerView->clearColor = BaseColor::blackColor();
+    screen->setRootView(layerView);
+    mouse.emplace(make<OGLTouchManager>(layerView.get()));
+    resize(frame.x, frame.y, frame.width, frame.height);
+
     logInfo("API Phase 2: Creating app main user Interface");
+    make<VendramixOverlay>(layerView.get());
+    api = VMMAPI::instance();
     platform::setSwapInterval(window, 0);
-    isInitialised = true;
 }
 
 void mtLibrary::resize(int32_t x, int32_t y, int32_t width, int32_t height) {
+    if (!layerView) return logWarning("The map must be initialised before it gets a size");
     if (width < 1 || height < 1) return logInfo("A window of %d x %d pixels shows nothing", width, height);
-    frame = {x, y, width, height};
+    constexpr int32_t most = 0x7FFF;  // as far as mouse messages reach
+    frame = {std::clamp(x, -most, most), std::clamp(y, -most, most), std::min(width, most), std::min(height, most)};
     auto* screen = BaseScreen::sharedInstance();
-    screen->setViewWidth(width);
-    screen->setViewHeight(height);
-    screen->setWidth(width);
-    screen->setHeight(height);
+    screen->setViewWidth(frame.width);
+    screen->setViewHeight(frame.height);
+    screen->setWidth(frame.width);
+    screen->setHeight(frame.height);
+    layerView->requestFrame({0, 0, screen->getViewWidth(), screen->getViewHeight()}, true);
+}
+
+void mtLibrary::handleWindowMessage(uint32_t message, uint64_t wParam, int64_t lParam) {
+    if (!mouse) return;
+    platform::WindowPoint position{static_cast<int16_t>(lParam), static_cast<int16_t>(lParam >> 16)};
+    if (message == MouseTouches::Wheel) position = platform::wheelPosition(window, position);
+    mouse->handle(message, wParam, position, frame);
 }
 
 void mtLibrary::update() {
-    if (!isInitialised) return logWarning("The map must be initialised before it is drawn");
-    BaseEventLoop::sharedInstance()->drain();
-    BaseThread::getRenderingThread()->runQueuedFunctions();
-    if (hasLostWindow) return;
+    if (!layerView) return logWarning("The map must be initialised before it is drawn");
     const platform::DrawingScope scope(window);
-    if (!OGLContext::getCurrentContext()) return;
+    const bool canDraw = !hasLostWindow && OGLContext::getCurrentContext();
+    BaseEventLoop::sharedInstance()->drain();
+    if (!canDraw) return;
+    BaseThread::getRenderingThread()->runQueuedFunctions();
     drawFrame();
     hasLostWindow = !platform::swapBuffers(window);
     if (hasLostWindow) logError("The window of the map is gone: %S", platform::lastErrorDescription());
 }
 
 void mtLibrary::drawFrame() {
-    DynamicFPS::sharedInstance()->update();
-    const bool needsTarget = windowSamples < pictureFormat.samples;
-    if (needsTarget) target.begin(frame.width, frame.height, pictureFormat.samples);
-    glViewport(0, 0, frame.width, frame.height);
-    glClearColor(0, 0, 0, 1);
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    if (needsTarget) target.end();
+    const platform::WindowFrame inside = platform::insideOf(window);
+    if (windowSamples > 1 && frame == inside) {
+        target.release();
+        return layerView->renderFrame();
+    }
+    // Only equal numbers of samples can be copied into a window that has several.
+    target.begin(frame.width, frame.height, windowSamples > 1 ? windowSamples : pictureFormat.samples);
+    layerView->renderFrame();
+    target.end(frame.x, inside.height - frame.y - frame.height);
 }

@@ -1,12 +1,19 @@
 #pragma once
 
+#include <optional>
+
 #include "core/logging/DebugManager.h"
 #include "graphics/context/MultisampledTarget.h"
+#include "hostapi/MouseTouches.h"
 #include "platform/gl_surface.h"
+
+class OGLLayerView;
+class VMMAPI;
 
 /// The map in one window of the host: what the handle of the C interface stands for.
 ///
-/// The host owns it between `create` and `destroy`, and calls it from the thread that created it.
+/// The host owns it between `create` and `destroy`, and calls it from the thread that created it. The
+/// views and the API object outlive it, but load nothing more.
 struct mtLibrary {
     /// Null when OpenGL can't draw on the window.
     static mtLibrary* create(const platform::NativeWindow& window);
@@ -15,22 +22,22 @@ struct mtLibrary {
     void initialise();
     void update();
     void resize(int32_t x, int32_t y, int32_t width, int32_t height);
+    void handleWindowMessage(uint32_t message, uint64_t wParam, int64_t lParam);
 
 private:
-    struct Frame {
-        int32_t x = 0, y = 0, width = 1, height = 1;
-    };
-
-    explicit mtLibrary(const platform::NativeWindow& hostWindow) : window(hostWindow) {}
+    explicit mtLibrary(const platform::NativeWindow& hostWindow);
     bool createContext();
     void drawFrame();
 
     const platform::NativeWindow window;
     platform::GLContext context = nullptr;
-    bool isInitialised = false;
     bool hasLostWindow = false;  ///< nothing can be drawn any more
     int32_t windowSamples = 1;
-    Frame frame;
-    MultisampledTarget target;  ///< used where the window has fewer samples than the picture needs
+    platform::WindowFrame frame{0, 0, 1, 1};  ///< where the view lies, from the window's upper left corner
+    MultisampledTarget target;                ///< used unless the window itself is smooth and the view fills it
+    // From `initialise` on.
+    Retained<OGLLayerView> layerView;
+    Retained<VMMAPI> api;
+    std::optional<MouseTouches> mouse;
     Retained<DebugManager> logSink;
 };

@@ -6,6 +6,7 @@
 #include "core/logging/log.h"
 #include "core/threads/logExceptions.h"
 #include "hostapi/mtLibrary.h"
+#include "vectorengine/debug/VectorEngineDebugButtons.h"
 
 namespace {
 
@@ -53,8 +54,8 @@ void mtResize(mtLibrary* library, int32_t x, int32_t y, int32_t width, int32_t h
     serve(library, [=] { library->resize(x, y, width, height); });
 }
 
-void mtHandleWndMsg(mtLibrary* library, uint32_t, uint64_t, int64_t) {
-    serve(library, [] {});
+void mtHandleWndMsg(mtLibrary* library, uint32_t message, uint64_t wParam, int64_t lParam) {
+    serve(library, [=] { library->handleWindowMessage(message, wParam, lParam); });
 }
 
 void mtDestroy(mtLibrary* library) {
@@ -72,4 +73,4 @@ int32_t mtGetVersion() { return 3; }
 
 const char* mtGetCommit() { return buildCommit; }
 
-void mtEnableVEDebug() {}
+void mtEnableVEDebug() { vectorEngineDebugEnabled = true; }

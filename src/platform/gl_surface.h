@@ -27,6 +27,13 @@ struct PixelFormatRequest {
 
 struct WindowFrame {
     int32_t x = 0, y = 0, width = 64, height = 64;
+
+    friend bool operator==(const WindowFrame&, const WindowFrame&) = default;
+};
+
+/// Pixels from the upper left corner of a window's inside.
+struct WindowPoint {
+    int32_t x = 0, y = 0;
 };
 
 /// An OpenGL context, to be used with a window of its pixel format.
@@ -39,6 +46,13 @@ NativeWindow createWindow(const char* title, const WindowFrame& frame, const Nat
 void destroyWindow(const NativeWindow& window);
 /// Whether the system or the user has closed the window.
 bool isClosed(const NativeWindow& window);
+/// The size of the window's inside, at (0, 0); without width and height once the window is gone.
+WindowFrame insideOf(const NativeWindow& window);
+/// Where in the window the mouse was for a wheel message with that position: Windows counts it from the screen's
+/// corner.
+WindowPoint wheelPosition(const NativeWindow& window, WindowPoint reported);
+/// The system sends the window no touch messages any more.
+void stopTouchMessages(const NativeWindow& window);
 
 /// The nearest format with one sample; 0 when there is none.
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request);

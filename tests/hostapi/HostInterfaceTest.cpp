@@ -1,61 +1,225 @@
-#include <GL/glew.h>
-#include <gtest/gtest.h>
-#include <vendramix.h>
+#include <random>
 
-#include "graphics/context/OGLContext.h"
-#include "platform/gl_surface.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "fixtures/HostedMap.h"
+#include "server/SampleServer.h"
+#include "vectorengine/data/VectorEngineSurfaceData.h"
 
 namespace {
 
-/// Calls the C interface as a host does, on a window of its own.
-class HostInterface : public testing::Test {
+/// Drives the map through the C interface, as a host does, and looks at the window.
+class HostInterface : public HostedMap {
 protected:
-    void SetUp() override {
-        otherWindow = platform::createWindow("Another of the host's", {});
-        if (!otherWindow) GTEST_SKIP() << "There is no display: " << platform::lastErrorDescription();
-        window = platform::createWindow("Host", {0, 0, 320, 200}, otherWindow);
-        map = mtCreate(nullptr, window.deviceContext, window.window);
-        ASSERT_NE(map, nullptr);
+    /// Starts a map whose only content is a mark 20 km east and 10 km north of the camera.
+    void startWithMark() {
+        start();
+        background()->addSource(make<ScriptedLoader>([](TileAbstract*) {
+            const auto corner = [](double east, double north) {
+                return toFloat(BaseGeoPoint{8 + (20 + east) / 75.856, 47 + (10 + north) / 111.226}.toCartesian());
+            };
+            const VEVector3 corners[] = {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)};
+            const uint32_t triangles[] = {0, 1, 2, 0, 2, 3};
+            const uint8_t layer = VectorEngineLuaStyle::sharedInstance()->layerForOrder(10'000);
+            return Dict("mark"_S,
+                        Array(VectorEngineSurfaceData::create(0, colorFromTransparencyARGB(markColor), corners,
+                                                              triangles, layer, VEDataKind::kNone, -1)));
+        }));
+        ASSERT_TRUE(framesUntil([this] { return isMarkAt(20 * pixelsPerKilometre, 10 * pixelsPerKilometre); }));
     }
-    void TearDown() override {
-        if (map) mtDestroy(map);
-        if (window) platform::destroyWindow(window);
-        if (otherWindow) platform::destroyWindow(otherWindow);
+    /// Pixels to the right and upwards from a place in the window.
+    testing::AssertionResult isMarkAt(double right, double up, Pixel from = middle) {
+        const ScenePicture shown = picture();
+        double count = 0, x = 0, y = 0;
+        for (uint32_t row = 0; row < height; ++row) {
+            for (uint32_t column = 0; column < width; ++column) {
+                if (shown.at(column, row) != markColor) continue;
+                ++count;
+                x += column + 0.5 - from.x;
+                y += row + 0.5 - (height - from.y);
+            }
+        }
+        if (std::hypot(x / count - right, y / count - up) < 1.5) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "it is at " << x / count << ", " << y / count;
+    }
+    static int32_t differingPixels(const ScenePicture& a, const ScenePicture& b) {
+        int32_t count = 0;
+        for (uint32_t y = 0; y < height; ++y)
+            for (uint32_t x = 0; x < width; ++x)
+                count += std::ranges::any_of(
+                    std::array{ScenePicture::Red, ScenePicture::Green, ScenePicture::Blue},
+                    [&](auto channel) { return std::abs(a.at(x, y, channel) - b.at(x, y, channel)) > 24; });
+        return count;
     }
 
-    platform::NativeWindow otherWindow, window;
-    mtLibrary* map = nullptr;
+    static constexpr uint32_t markColor = 0xFF00FF;
+    /// 60 degrees across the window's width, from 100 km.
+    static constexpr double pixelsPerKilometre = width / 115.47;
+    static constexpr double markX = 20 * pixelsPerKilometre, markY = 10 * pixelsPerKilometre;
+    static constexpr Pixel mapTypeButton{width - 42, height - 42};
 };
+
+using HostInterfaceDeathTest = HostInterface;
 
 }  // namespace
 
-TEST_F(HostInterface, DrawsIntoTheWholeWindowFromTheFirstFrameOn) {
-    const auto drawnAt = [](int x, int y) {  // the buffer keeps the frame that was shown last
-        uint8_t pixel[4] = {};
-        glReadPixels(x, y, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel);
-        return pixel[0];
-    };
-    mtInit(map);
-    for (const int width : {320, 100}) {  // all of the window, and a part of it
-        mtResize(map, 0, 0, width, 200);
-        ASSERT_NE(OGLContext::getCurrentContext(), nullptr);
-        glClearColor(1, 1, 1, 1);
-        glClear(GL_COLOR_BUFFER_BIT);
-        ASSERT_EQ(drawnAt(50, 100), 255);
-        mtUpdate(map);
-        EXPECT_EQ(drawnAt(50, 100), 0) << "the cleared view is black";
-        EXPECT_EQ(drawnAt(300, 100), 0);
+TEST_F(HostInterface, TheMouseDragsZoomsPinchesAndTurnsThePicture) {
+    startWithMark();
+    drag({100, 100}, {40, 130});
+    EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
+    drag({40, 130}, {100, 100});
+    EXPECT_TRUE(isMarkAt(markX, markY));
+
+    turnWheel({10, 10}, 2);
+    EXPECT_TRUE(isMarkAt(markX / 0.85, markY / 0.85));
+    drag({50, 50}, {50, 125}, RightDown);  // the fingers close from 500 to 425
+    EXPECT_TRUE(isMarkAt(markX, markY));
+    drag({50, 150}, {300, 50}, RightDown);  // and open to 1000
+    EXPECT_TRUE(isMarkAt(2 * markX, 2 * markY));
+
+    drag({20, 50}, {380, 0}, MiddleDown);
+    EXPECT_TRUE(isMarkAt(-2 * markY, 2 * markX));
+}
+
+TEST_F(HostInterface, TheViewLiesWhereTheHostPutsItAndTheMouseHitsWhatIsDrawnThere) {
+    startWithMark();
+    mtResize(map, 100, 60, 240, 300);
+    frame();
+    constexpr Pixel middleOfView{220, 210};
+    EXPECT_TRUE(isMarkAt(markX / 2, markY / 2, middleOfView));
+    for (const Pixel inside : {Pixel{100, 60}, {339, 359}}) EXPECT_NE(colorAt(inside), 0u);
+    for (const Pixel outside : {Pixel{99, 60}, {100, 59}, {340, 359}, {339, 360}}) EXPECT_EQ(colorAt(outside), 0u);
+
+    drag({200, 40}, {260, 40});
+    turnWheel({200, 380}, 5);
+    EXPECT_TRUE(isMarkAt(markX / 2, markY / 2, middleOfView)) << "beside the view nothing happens";
+    drag({200, 70}, {160, 70});
+    EXPECT_TRUE(isMarkAt(markX / 2 - 40, markY / 2, middleOfView));
+    click({340 - 42, 360 - 42});
+    EXPECT_EQ(ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S), 2);
+}
+
+TEST_F(HostInterface, TheButtonSwitchesBetweenChartAndSatellitePicture) {
+    start();
+    settle();
+    const uint32_t chartGround = colorAt(middle);
+    const ScenePicture chart = picture();
+    chart.keepAs("empty chart");
+
+    click(mapTypeButton);
+    EXPECT_EQ(ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S), 2);
+    settle();
+    picture().keepAs("empty satellite view");
+    EXPECT_GT(differingPixels(picture(), chart), 1000);
+    EXPECT_EQ(camera()->userLocation().longitude, 8);
+
+    click(mapTypeButton);
+    EXPECT_EQ(ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S), 1);
+    EXPECT_TRUE(framesUntil([&] { return colorAt(middle) == chartGround && differingPixels(picture(), chart) == 0; }));
+}
+
+TEST_F(HostInterface, AfterAWildRideThePictureAtRestIsTheOneThatARestartShows) {
+    settings.set("vector_sources_set"_S, 0);
+    start();
+    const ScenePicture empty = picture();
+    std::mt19937 random(7);
+    for (int step = 0; step < 12; ++step) {
+        turnWheel(middle, step % 2 ? 9 : -27);
+        mouse(LeftDown, middle);
+        moveTo({middle.x + static_cast<int32_t>(random() % 100) - 50, middle.y + 30 - 60 * (step / 2 % 2)});
+        mouse(LeftUp, middle);
+        mouse(LeftDown, middle);
+        framesFor(0.15);
+        mouse(LeftUp, middle);
     }
-    EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
+    settle();
+    const ScenePicture afterRide = picture();
+    afterRide.keepAs("after the ride");
+    ASSERT_GT(differingPixels(afterRide, empty), 2000) << "there are airspaces and airfields";
+
+    start();
+    settle();
+    picture().keepAs("after the restart");
+    EXPECT_LT(differingPixels(picture(), afterRide), 50);
+}
+
+TEST_F(HostInterface, AStoredCameraThatIsNonsenseLeavesAUsableOne) {
+    const struct {
+        BaseObject *distance, *longitude, *latitude;
+        double expectedDistance;
+        BaseGeoPoint expected;
+    } cases[] = {
+        {nullptr, nullptr, nullptr, 7e6, {8, 47}},
+        {boxed(-5), boxed(360), boxed(0), 7e6, {8, 47}},
+        {"far"_S, boxed(NAN), boxed(10), 7e6, {8, 47}},
+        {boxed(1e30), boxed(-1090), boxed(1e9), 8e6, {350, 89.9}},
+    };
+    for (const auto& c : cases) {
+        settings.set("camera.distance"_S, c.distance);
+        settings.set("camera.positionLon"_S, c.longitude);
+        settings.set("camera.positionLat"_S, c.latitude);
+        start();
+        EXPECT_EQ(camera()->animDistance(), c.expectedDistance);
+        EXPECT_TRUE(camera()->animLocation().isEqual(c.expected)) << camera()->animLocation().description()->utf8();
+    }
+}
+
+TEST_F(HostInterface, AnEditOfThePrivateStyleSheetRestylesTheRunningMap) {
+    auto* engine = VectorEngineLuaStyle::sharedInstance();
+    BaseString* builtInPath = engine->stylePath();
+    BaseString* privatePath = formatted("%S/map_base_style.lua", StoragePaths::privateDirectory());
+    const auto writeSheet = [&](const char* color) {
+        BaseString* sheet = BaseString::stringWithBuffer(BaseFile::contentsAtPath(builtInPath));
+        sheet = BaseString::stringByReplacingRegex(sheet, "styles\\.EarthBackground = .*"_S,
+                                                   formatted("styles.EarthBackground = {color = %s}", color));
+        BaseFile::writeBufferToPath(privatePath, BaseBuffer::bufferWithBytes(sheet->utf8(), sheet->length()));
+    };
+    writeSheet("0x00FF00");
+    start();
+    EXPECT_TRUE(framesUntil([this] { return colorAt(middle) == 0x00FF00; }));
+    framesFor(1.1);  // some file systems count whole seconds
+    writeSheet("0x0000FF");
+    EXPECT_TRUE(framesUntil([this] { return colorAt(middle) == 0x0000FF; }));
+
+    end();
+    engine->setWatchesStyleFile(false);
+    engine->setStylePath(builtInPath);
+    engine->loadStyle();
+    BaseFile::deleteFile(privatePath);
+}
+
+TEST_F(HostInterface, StaysUsableWhateverTheMouseAndTheWindowDo) {
+    startWithMark();
+    std::mt19937 random(3);
+    const auto upTo = [&](int32_t most) { return static_cast<int32_t>(random() % static_cast<uint32_t>(most + 1)); };
+    for (int step = 0; step < 3000; ++step) {
+        const Pixel anywhere = upTo(9) ? Pixel{upTo(width), upTo(height / 2)} : Pixel{upTo(0xFFFF), upTo(0xFFFF)};
+        mouse(upTo(2) ? Move + static_cast<uint32_t>(upTo(12)) : Move, anywhere, random());
+        if (step % 30 != 0) continue;
+        if (step > 1500) mtResize(map, upTo(40) - 20, upTo(40) - 20, upTo(1) ? upTo(600) : 1, upTo(1) ? upTo(600) : 1);
+        frame();
+    }
+    for (const uint32_t release : {LeftUp, RightUp, MiddleUp}) mouse(release, middle);
+    mtResize(map, 0, 0, width, height);
+    settle();
+
+    camera()->setLocation({8, 47});
+    camera()->setDistance(100'000);
+    camera()->storeRotation(0);
+    drag({100, 100}, {40, 130});
+    EXPECT_TRUE(framesUntil([this] { return isMarkAt(markX - 60, markY - 30); }));
+    EXPECT_NE(colorAt(mapTypeButton), colorAt({mapTypeButton.x - 64, mapTypeButton.y}));
 }
 
 TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {
+    create();
     mtUpdate(map);  // not initialised yet
+    mtResize(map, 0, 0, width, height);
+    mouse(LeftDown, middle);
     mtInit(map);
     mtInit(map);
     mtResize(map, 0, 0, 0, 0);
     mtUpdate(map);
-    mtHandleWndMsg(map, 0x201, 0, 0);
+    mouse(LeftDown, {0, 0});
     mtDestroy(map);
     mtDestroy(map);
     mtUpdate(map);
@@ -64,12 +228,30 @@ TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {
 }
 
 TEST_F(HostInterface, SurvivesTheEndOfItsWindow) {
-    mtInit(map);
-    mtUpdate(map);
-    platform::destroyWindow(window);
-    window = {};
-    mtUpdate(map);
-    mtUpdate(map);
+    startWithMark();
+    platform::destroyWindow(std::exchange(window, {}));
+    frame();
+    frame();
+}
+
+TEST_F(HostInterfaceDeathTest, TheProcessEndsCleanlyDuringLoadingAndDownloading) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto exitWhileBusy = [this](bool destroys) {
+        auto& server = *new SampleServer();
+        server.recordRequests();
+        server.setFault("/", SampleServer::Fault::Silence);
+        settings.set("VoskelTileServerURL"_S, server.url());
+        settings.set("vector_sources_set"_S, 0);
+        start();
+        auto* endless = make<ScriptedLoader>();
+        endless->holdsWorkers = true;
+        background()->addSource(endless);
+        const bool isBusy = framesUntil([&] { return endless->calls > 0 && !server.requests("/").empty(); });
+        if (destroys) end();
+        std::exit(isBusy ? 0 : 1);
+    };
+    EXPECT_EXIT(exitWhileBusy(true), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(exitWhileBusy(false), testing::ExitedWithCode(0), "");
 }
 
 TEST(HostInterfaceWithoutWindow, GivesNoHandle) {

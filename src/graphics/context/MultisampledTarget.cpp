@@ -13,7 +13,7 @@ bool MultisampledTarget::create(int32_t width, int32_t height, int32_t samples) 
     samples = std::min(samples, mostSamples);
     width_ = width;
     height_ = height;
-    if (samples < 2) return false;
+    if (samples < 2) samples = 0;
 
     namesWereMade();
     glGenFramebuffers(1, &framebuffer_);
@@ -40,13 +40,14 @@ void MultisampledTarget::begin(int32_t width, int32_t height, int32_t samples) {
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
 }
 
-void MultisampledTarget::end() {
+void MultisampledTarget::end(int32_t x, int32_t y) {
     if (!framebuffer_) return;
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     glDisable(GL_SCISSOR_TEST);  // it would cut the copy as well
+    glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
-    glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBlitFramebuffer(0, 0, width_, height_, x, y, x + width_, y + height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
 }
 

@@ -2,17 +2,18 @@
 
 #include "canvas/CKVEnvLObj.h"
 
-/// Smooth edges in a window whose own pixels have one sample: the frame is drawn beside the window and copied there.
+/// A place beside the window to draw a frame in, from where it is copied: for smooth edges in a window whose own pixels
+/// have one sample, and for a view that fills only a part of its window.
 ///
-/// Belongs to the thread that draws. Where OpenGL has no more samples either, frames go straight into the window.
+/// Belongs to the thread that draws. Where OpenGL can't make it, frames go straight into the window.
 class MultisampledTarget final : public CKVEnvLObj {
 public:
     ~MultisampledTarget() override { release(); }
 
     /// Binds the target for a frame of that size, in pixels.
     void begin(int32_t width, int32_t height, int32_t samples);
-    /// Copies the frame into the window, clears what it leaves free there, and binds the window.
-    void end();
+    /// Copies the frame to that place, from the window's lower left corner. Makes the rest black, and binds the window.
+    void end(int32_t x, int32_t y);
     void release();
 
 private:

@@ -206,10 +206,10 @@ void OGLVectorEngineLayer3D::drawContent(OGLDraw2D* draw) {
     recordLayerRenderingPath({"OGLVectorEngineLayer3D"_S, LayerRenderingPath::VEFull});
 }
 
-OGLVectorEngineLayerDbg::OGLVectorEngineLayerDbg(const LayerRect& frame) : OGLVectorEngineLayerBase(frame) {
-    auto* buttons = make<VectorEngineDebugButtons>(this);
-    make<VEBImplLoggerComponent>(this, buttons);
-    make<VEBInspectorComponent>(this, buttons);
+OGLVectorEngineLayerDbg::OGLVectorEngineLayerDbg(const LayerRect& frame)
+    : OGLVectorEngineLayerBase(frame), buttons_(make<VectorEngineDebugButtons>(this)) {
+    make<VEBImplLoggerComponent>(this, buttons_);
+    make<VEBInspectorComponent>(this, buttons_);
 }
 
 void OGLVectorEngineLayerDbg::drawContent(OGLDraw2D* draw) {

@@ -6,6 +6,8 @@
 #include "graphics/layers/OGLLayer.h"
 #include "vectorengine/scene/VectorEngineComponent.h"
 
+class VectorEngineDebugButtons;
+
 /// A layer that shows a scene of the engine and hosts the components that act on it.
 ///
 /// Gestures wait here until the next frame; then each is offered to the components in the order in which they were
@@ -97,6 +99,11 @@ class OGLVectorEngineLayerDbg final : public OGLVectorEngineLayerBase {
 public:
     explicit OGLVectorEngineLayerDbg(const LayerRect& frame);
 
+    VectorEngineDebugButtons* debugButtons() const { return buttons_; }
+
 protected:
     void drawContent(OGLDraw2D* draw) override;
+
+private:
+    VectorEngineDebugButtons* const buttons_;  ///< one of the components
 };

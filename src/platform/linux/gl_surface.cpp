@@ -200,6 +200,20 @@ bool isClosed(const NativeWindow& window) {
     return !XGetWindowAttributes(displayOf(window), windowOf(window), &attributes) || !guard.succeeded();
 }
 
+WindowFrame insideOf(const NativeWindow& window) {
+    ErrorGuard guard(window);
+    Window root = 0;
+    int x = 0, y = 0;
+    unsigned width = 0, height = 0, border = 0, depth = 0;
+    if (!ErrorGuard::isLost(displayOf(window)))
+        XGetGeometry(displayOf(window), windowOf(window), &root, &x, &y, &width, &height, &border, &depth);
+    return {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
+}
+
+WindowPoint wheelPosition(const NativeWindow&, WindowPoint reported) { return reported; }
+
+void stopTouchMessages(const NativeWindow&) {}
+
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request) {
     ErrorGuard guard(window);
     return chooseVisual(displayOf(window), request, 1);

@@ -94,6 +94,20 @@ bool isClosed(const NativeWindow& window) {
            !IsWindow(windowOf(window));
 }
 
+WindowFrame insideOf(const NativeWindow& window) {
+    RECT inside{};
+    GetClientRect(windowOf(window), &inside);
+    return {0, 0, inside.right, inside.bottom};
+}
+
+WindowPoint wheelPosition(const NativeWindow& window, WindowPoint reported) {
+    POINT point{reported.x, reported.y};
+    ScreenToClient(windowOf(window), &point);
+    return {point.x, point.y};
+}
+
+void stopTouchMessages(const NativeWindow& window) { UnregisterTouchWindow(windowOf(window)); }
+
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request) {
     const PIXELFORMATDESCRIPTOR descriptor = descriptorFor(request);
     return ChoosePixelFormat(contextOf(window), &descriptor);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <filesystem>
+
+// What the viewer asks of the operating system beside its window.
+
+/// Makes the library of this process keep its settings and caches in a folder of the viewer's, and not with those of an
+/// installed host. Returns the root folder that the library will choose; empty where the user has no data folder.
+std::filesystem::path useOwnDataFolder();
+
+/// How long the threads of this process have worked, all together.
+double processorSeconds();

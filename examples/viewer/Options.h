@@ -1,0 +1,22 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+
+/// What the command line asks for. What it leaves open stays as it was at the last start.
+struct Options {
+    struct Position {
+        double latitude = 0, longitude = 0;
+    };
+    enum class Theme { Day, Night, Satellite };
+
+    /// Throws a `std::invalid_argument` with a sentence for the user.
+    explicit Options(std::span<char* const> arguments);
+
+    int width = 1280, height = 800;
+    std::optional<Position> position;
+    std::optional<double> kilometres;
+    std::optional<Theme> theme;
+    std::string screenshot;  ///< empty for none
+};

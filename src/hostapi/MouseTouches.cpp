@@ -1,0 +1,97 @@
+#include "hostapi/MouseTouches.h"
+
+#include <algorithm>
+
+#include "core/containers/BaseDictionary.h"
+#include "core/geometry/Angles.h"
+#include "graphics/touch/OGLTouchManager.h"
+
+namespace {
+
+BaseString* const firstFinger = "1"_S;
+BaseString* const secondFinger = "2"_S;
+
+BaseDictionary* touch(BaseString* finger, BasePointT<double> point) {
+    return Dict(finger, make<OGLTouchEvent>(finger, point));
+}
+
+double wheelAmount(uint64_t wParam) {
+    constexpr double travelOfNotch = 120, amountOfNotch = 150;
+    return static_cast<int16_t>(wParam >> 16) / travelOfNotch * amountOfNotch;
+}
+
+}  // namespace
+
+void MouseTouches::Pinch::follow(Point mouse) {
+    constexpr double upwardGain = 5, narrowest = 50, widest = 5000;
+    const double travel = mouse.y - origin.y;
+    spread = std::clamp(Pinch().spread + (travel > 0 ? upwardGain * travel : travel), narrowest, widest);
+}
+
+MouseTouches::Fingers MouseTouches::Rotation::fingers() const {
+    constexpr double radius = 100, degreesPerPixel = 0.25;
+    const double angle = travel * degreesPerPixel * degreesToRadians;
+    const double x = -radius * std::sin(angle), y = radius * std::cos(angle);
+    return {{centre.x + x, centre.y + y}, {centre.x - x, centre.y - y}};
+}
+
+MouseTouches::MouseTouches(OGLTouchManager* touchManager) : touchManager_(touchManager) {}
+
+MouseTouches::~MouseTouches() = default;
+
+void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoint mouse,
+                          const platform::WindowFrame& view) {
+    const Point point{static_cast<double>(mouse.x) - view.x, static_cast<double>(view.y) + view.height - mouse.y};
+    switch (message) {
+        case Move:
+            return move(point);
+        case LeftDown:
+            isLeftButtonDown_ = true;
+            return touchManager_->touchesBegan(touch(firstFinger, point));
+        case LeftUp:
+            if (std::exchange(isLeftButtonDown_, false)) touchManager_->touchesEnded(touch(firstFinger, point));
+            return;
+        case RightDown:
+            if (!rotation_) press(pinch_.emplace(Pinch{point}).fingers());
+            return;
+        case RightUp:
+            if (pinch_) lift(std::exchange(pinch_, std::nullopt)->fingers());
+            return;
+        case MiddleDown:
+            if (!pinch_) press(rotation_.emplace(Rotation{{view.width / 2.0, view.height / 2.0}, point.x}).fingers());
+            return;
+        case MiddleUp:
+            if (rotation_) lift(std::exchange(rotation_, std::nullopt)->fingers());
+            return;
+        case Wheel:
+            return touchManager_->scrollWheel(point, wheelAmount(wParam));
+    }
+}
+
+void MouseTouches::move(Point mouse) {
+    if (isLeftButtonDown_) {
+        touchManager_->touchesMoved(touch(firstFinger, mouse));
+    } else if (pinch_) {
+        pinch_->follow(mouse);
+        slide(pinch_->fingers());
+    } else if (rotation_) {
+        rotation_->travel = mouse.x - rotation_->originX;
+        slide(rotation_->fingers());
+    }
+}
+
+void MouseTouches::press(const Fingers& fingers) {
+    touchManager_->touchesBegan(touch(firstFinger, fingers.first));
+    touchManager_->touchesBegan(touch(secondFinger, fingers.second));
+}
+
+void MouseTouches::slide(const Fingers& fingers) {
+    BaseDictionary* touches = touch(firstFinger, fingers.first);
+    touches->addEntriesFromDictionary(touch(secondFinger, fingers.second));
+    touchManager_->touchesMoved(touches);
+}
+
+void MouseTouches::lift(const Fingers& fingers) {
+    touchManager_->touchesEnded(touch(firstFinger, fingers.first));
+    touchManager_->touchesEnded(touch(secondFinger, fingers.second));
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "core/objects/WeakRefObject.h"
+#include "vectormovingmap/VMMInputListener.h"
+
+class OGLLayerView;
+class VectorMovingMapController;
+class VEScene;
+class VMMCamera;
+class VMMDraw;
+class VMMScriptedCamera;
+
+/// The way into the moving map for the rest of the library and for remote callers. It builds the map in a root view,
+/// and applies what the style sheet says about the map as a whole.
+///
+/// The current one lives until the next is made, or the process ends. Main thread, but for `instance` and the getters.
+class VMMAPI final : public Object<"VMMAPI"> {
+public:
+    /// Makes it the current one.
+    static VMMAPI* create(OGLLayerView* rootView);
+    /// Null before the first map.
+    static VMMAPI* instance();
+    explicit VMMAPI(OGLLayerView* rootView);
+    ~VMMAPI() override;
+
+    VectorMovingMapController* getController() const { return controller_; }
+    VMMCamera* getCamera() const;
+    VMMScriptedCamera* getScriptedCamera() const;
+    /// Null once it is gone.
+    OGLLayerView* getRootView() const;
+    /// For lines of the caller's own; null above 10000.
+    VMMDraw* getUserLayer(uint32_t number);
+    void addInputListener(VMMInputListener* listener);
+
+    // Points are pixels from the view's lower left corner.
+
+    /// NaN beside the globe.
+    BaseGeoPoint pixelToGeo(VEVector2 point) const;
+    /// NaN behind the globe.
+    VEVector2 geoToPixel(const BaseGeoPoint& position) const;
+    /// What is drawn at the point, and where on the globe that is. Null beside the globe.
+    VMMInputListener::Hits* raycast(VEVector2 point, BaseGeoPoint& position) const;
+
+    void applyStyle();
+    /// For good. Returns when no tile is being loaded any more.
+    void stopLoading();
+
+private:
+    const Weak<OGLLayerView> rootView_;
+    const Retained<VEScene> scene_;
+    Retained<VectorMovingMapController> controller_;
+};

@@ -1,0 +1,83 @@
+#include "core/notifications/NotificationCenter.h"
+#include "core/values/BaseScreen.h"
+#include "graphics/layers/OGLLayerView.h"
+#include "graphics/layers/OGLTheme.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
+#include "vectorengine/scene/VEScene.h"
+#include "vectormovingmap/VMMAPI.h"
+#include "vectormovingmap/camera/VMMCamera.h"
+
+namespace {
+
+using Style = VEStyleFactory::Style;
+
+/// Stands for a value that the sheet leaves out.
+constexpr double missing = -1000;
+
+float floatForKey(BaseDictionary* values, BaseString* key, double fallback) {
+    return static_cast<float>(values->doubleForKey(key, fallback));
+}
+
+uint32_t packedColorAt(BaseArray* values, uint32_t index) {
+    return static_cast<uint32_t>(values->longLongAtIndex(index));
+}
+
+void applyInertia(Style* style, VMMCamera* camera) {
+    auto* inertia = style->misc()->objectForKey<BaseDictionary>("inertia"_S);
+    if (!inertia) return;
+    const auto value = [=](BaseString* key) { return inertia->doubleForKey(key); };
+    camera->setAnimationParameters({.duration = value("animTime"_S),
+                                    .exponent = value("animExp"_S),
+                                    .location = {value("locSpdMul"_S), value("locDmpExp"_S)},
+                                    .rotation = {value("rotSpdMul"_S), value("rotDmpExp"_S)},
+                                    .distance = {value("dstSpdMul"_S), value("dstDmpExp"_S)}});
+}
+
+void applyTerrainShading(BaseDictionary* values) {
+    const float most = floatForKey(values, "bmax"_S, missing), middle = floatForKey(values, "bmid"_S, missing),
+                least = floatForKey(values, "bmin"_S, missing);
+    if (most != missing && middle != missing && least != missing) VEScene::setHillShading(most, middle, least);
+
+    BaseArray* pairs = values->arrayForKey("colElevTable"_S);
+    std::vector<VEShaders::HeightColor> table;
+    for (uint32_t i = 0; i + 1 < pairs->count(); i += 2) {
+        const ColorRGBA color = colorFromTransparencyARGB(packedColorAt(pairs, i));
+        table.push_back({color.r, color.g, color.b, static_cast<float>(pairs->doubleAtIndex(i + 1))});
+    }
+    VEScene::setHeightColorTable(table);
+}
+
+void applyTerrainAwareness(BaseDictionary* values) {
+    const float tolerance = floatForKey(values, "tolerance"_S, missing);
+    BaseArray* colors = values->arrayForKey("colors"_S);
+    if (!(tolerance >= 0) || colors->count() != 3) return;
+    const auto color = [=](uint32_t index) { return colorFromTransparencyARGB(packedColorAt(colors, index)); };
+    VEScene::setTerrainAwarenessColors({color(0), color(1), color(2)}, tolerance);
+}
+
+void applyElevationChart(Style* sky) {
+    const auto color = [=](BaseString* key) {
+        constexpr int64_t transparent = 0xFF000000;
+        return BaseColor::colorWithRGBValue(static_cast<uint32_t>(sky->dictionary()->longLongForKey(key, transparent)));
+    };
+    OGLTheme::sharedInstance()->setElevationBackgroundColor(color("color"_S));
+    OGLTheme::sharedInstance()->setElevationBackgroundColor2(color("color2"_S));
+    NotificationCenter::notify("elevationChartStyleChanged"_S);
+}
+
+}  // namespace
+
+void VMMAPI::applyStyle() {
+    auto* sheet = VectorEngineLuaStyle::sharedInstance();
+    if (Style* style = sheet->firstStyle("Camera"_S)) applyInertia(style, getCamera());
+    if (Style* style = sheet->firstStyle("UniverseBackground"_S); style && getRootView())
+        getRootView()->clearColor = BaseColor::colorWithRGBValue(style->packedColor());
+    if (Style* style = sheet->firstStyle("Raycaster"_S))
+        VEScene::setMinimumHitSize(static_cast<float>(style->misc()->doubleForKey("pointsTolerance"_S, 32) *
+                                                      BaseScreen::sharedInstance()->getScale()));
+    if (Style* style = sheet->firstStyle("TerrainShader"_S)) applyTerrainShading(style->misc());
+    if (Style* style = sheet->firstStyle("TerrainAwareness"_S)) applyTerrainAwareness(style->misc());
+    if (Style* style = sheet->getStyle("ElevationChart"_S, "Sky"_S)) applyElevationChart(style);
+    if (Style* style = sheet->firstStyle("StyledLinesAnim"_S))
+        scene_->animationSpeed = floatForKey(style->misc(), "freq"_S, 1);
+}

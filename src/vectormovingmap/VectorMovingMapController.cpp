@@ -1,0 +1,114 @@
+#include "vectormovingmap/VectorMovingMapController.h"
+
+#include "core/notifications/NotificationCenter.h"
+#include "core/remote/onMainThread.h"
+#include "core/values/BaseScreen.h"
+#include "graphics/layers/OGLLayerView.h"
+#include "vectorengine/scene/VEScene.h"
+#include "vectormovingmap/VMMAPI.h"
+#include "vectormovingmap/VectorMovingMapDebugFeatures.h"
+#include "vectormovingmap/camera/VMMCamera.h"
+#include "vectormovingmap/camera/VMMScriptedCamera.h"
+#include "vectormovingmap/drawing/SceneContent.h"
+#include "vectormovingmap/drawing/VMMDraw.h"
+#include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
+
+VectorMovingMapController::VectorMovingMapController(Host* mapLayer, VMMAPI* api,
+                                                     VectorMovingMapDebugFeatures* debugFeatures)
+    : Object(mapLayer, api),
+      camera_(makeRetained<VMMCamera>(scene.get())),
+      scriptedCamera_(makeRetained<VMMScriptedCamera>(camera_.get(), this)),
+      debugFeatures_(debugFeatures),
+      content_(std::make_unique<SceneContent>(scene.get())) {
+    NotificationCenter::subscribeLambda(
+        this, "kMsgVectorMapStyleReloaded"_S, [this](NotificationMessage&) { content_->styleReloaded(); },
+        NotifyRenderingThread, Dict());
+
+    auto* screen = BaseScreen::sharedInstance();
+    const auto shorterSide = static_cast<float>(std::min(screen->getWidthInPixels(), screen->getHeightInPixels()));
+    scene->minPatternPixels = 0.075f * shorterSide;
+    scene->minOutlineIconPixels = 0.75f * shorterSide;
+}
+
+VectorMovingMapController::~VectorMovingMapController() {
+    if (loader_) loader_->stop();
+}
+
+VectorMovingMapController* VectorMovingMapController::getInstance() {
+    VMMAPI* api = VMMAPI::instance();
+    return api ? api->getController() : nullptr;
+}
+
+void VectorMovingMapController::setupDataLoader() {
+    constexpr uint32_t workerCount = 4;
+    if (loader_) loader_->stop();
+    loader_ = makeRetained<VectorMovingMapDataBackgroundLoader>(camera_.get(), workerCount);
+    addInputListener(loader_->debugListener());
+}
+
+VMMDraw* VectorMovingMapController::getUserLayer(uint32_t number) {
+    constexpr uint32_t highestNumber = 10000;
+    if (number > highestNumber) return nullptr;
+    Retained<VMMDraw>& layer = userDrawLayers_[number];
+    const auto order = static_cast<int32_t>(number);
+    if (!layer) layer = makeRetained<VMMDraw>(scene->getRenderGroup3D(formatted("UserLayer_%d", order), true, order));
+    return layer;
+}
+
+void VectorMovingMapController::layerFrameDidChange() {
+    cameraChanged_ = true;
+    loader_->reload();
+}
+
+void VectorMovingMapController::update() {
+    const BaseAutoreleaseInstance pool;
+    inputBlockingTime_ = std::max(inputBlockingTime_ - frameDelta(), 0.0);
+    cameraChanged_ |= camera_->isCoasting();
+    camera_->update();
+    tellListenersOfCamera();
+    if (!debugFeatures_->isLoaderFrozen()) exchangeWithLoader();
+
+    for (const auto& [number, layer] : userDrawLayers_) layer->followCameraDistance(camera_->userDistance());
+    std::erase_if(inputListeners_, [](const WeakListener& listener) { return !listener.get(); });
+    broadcast(&Listener::frameUpdated);
+    content_->fadeLayers(camera_->userDistance(), frameDelta());
+    scriptedCamera_->step();
+}
+
+void VectorMovingMapController::tellListenersOfCamera() {
+    if (std::exchange(cameraChanged_, false)) broadcast(&Listener::cameraMoved);
+    if (!camera_->isCoasting() && std::exchange(awaitCameraRest_, false)) broadcast(&Listener::cameraCameToRest);
+}
+
+void VectorMovingMapController::exchangeWithLoader() {
+    const VEVector3d groundPoint = camera_->animLocation().toCartesian();
+    loader_->setCamera(groundPoint, camera_->animDistance(), groundPoint);
+
+    constexpr double timeBetweenTakeOvers = 0.4;  // seconds: what came with the last one has faded in by then
+    if (frameTime() - lastTakeOverTime_ > timeBetweenTakeOvers) loader_->allowPublishing();
+    if (BaseDictionary* result = loader_->getNewDataIfThereAreAny()) {
+        lastTakeOverTime_ = frameTime();
+        const SceneContent::PolygonUpload upload = content_->takeOver(result);
+        debugFeatures_->countAirspaces(result->arrayForKey("mergedSP"_S));
+        debugFeatures_->addCreatedPolygons(upload.count, upload.milliseconds);
+    }
+}
+
+namespace {
+
+using Controller = VectorMovingMapController;
+using rpc::onMainThread;
+
+void setBackgroundColor(Controller*, BaseColor* color) {
+    if (OGLLayerView* view = VMMAPI::instance()->getRootView()) view->setBackgroundColor(color);
+}
+
+const RemoteClass<Controller> remote{
+    {"VMMCamera* getCamera()", &Controller::getCamera, describe::ByReference},
+    {"VectorMovingMapDataBackgroundLoader* getDataLoader()", &Controller::getDataLoader, describe::ByReference},
+    {"VectorMovingMapDebugFeatures* getDebug()", &Controller::getDebug, describe::ByReference},
+    {"static VectorMovingMapController* getInstance()", &Controller::getInstance, describe::ByReference},
+    {"void setBackgroundColor(BaseColor *color)", onMainThread(setBackgroundColor)},
+};
+
+}  // namespace

@@ -1,0 +1,72 @@
+#include "vectormovingmap/camera/VMMScriptedCamera.h"
+
+#include "graphics/context/DynamicFPS.h"
+#include "vectormovingmap/VectorMovingMapController.h"
+#include "vectormovingmap/camera/VMMCamera.h"
+
+VMMScriptedCamera::VMMScriptedCamera(VMMCamera* camera, VectorMovingMapController* controller)
+    : camera_(camera), controller_(controller) {}
+
+VMMScriptedCamera::~VMMScriptedCamera() = default;
+
+void VMMScriptedCamera::CamPoint::applyOptions(BaseString* group) {
+    for (BaseString* token : *orEmpty(group)->componentsSeparatedByString(","_S)) {
+        if (token->length() < 2) continue;
+        const double number = BaseString::doubleValue(str(token->view().substr(1)), NAN);
+        if (!std::isfinite(number)) continue;
+        if (token->hasPrefix("r"_S)) rotation = number;
+        if (token->hasPrefix("t"_S)) time = number;
+    }
+}
+
+void VMMScriptedCamera::buildPath(BaseString* routeName, std::span<const Waypoint> waypoints, bool loop) {
+    if (waypoints.size() < 2) return;
+    const std::string_view name = orEmpty(routeName)->view();
+    auto* groups = str(name.substr(0, name.find('&')))->componentsSeparatedByString("-"_S);
+
+    points_.clear();
+    CamPoint point;
+    double totalTime = dwellTime;
+    for (const auto& [location, altitude] : waypoints) {
+        constexpr double altitudeOfGround = 10000, lowestAltitude = 10001;
+        point.location = location;
+        if (altitude >= lowestAltitude) point.distance = (altitude - altitudeOfGround) * 1000;
+        point.applyOptions(groups->objectAtIndex(static_cast<uint32_t>(points_.size())));
+        points_.push_back(point);
+        totalTime += point.time;
+    }
+    loop_ = loop;
+    index_ = ready;
+    blockInput(loop ? 1e9 : totalTime);
+}
+
+void VMMScriptedCamera::toggle() {
+    if (index_ >= 0 && camera_->isAnimating()) {
+        camera_->adoptAnimatedState();
+        blockInput(0);
+        index_ = idle;
+    }
+}
+
+void VMMScriptedCamera::step() {
+    if (index_ == idle) return;
+    DynamicFPS::sharedInstance()->notifyInteraction();
+    if (index_ >= 0 && camera_->isAnimating()) return;
+    if (index_ == 0 && dwellRemaining_ > 0) {
+        dwellRemaining_ -= frameDelta();
+        return;
+    }
+
+    dwellRemaining_ = dwellTime;
+    if (++index_ == std::ssize(points_)) {
+        index_ = loop_ ? ready : idle;
+        return;
+    }
+    constexpr double exponent = 1.25;
+    const CamPoint& point = points_[static_cast<std::size_t>(index_)];
+    camera_->animateTo(point.distance, point.location, point.rotation, point.time, exponent, true, true);
+}
+
+void VMMScriptedCamera::blockInput(double seconds) {
+    if (auto* controller = controller_.get()) controller->setInputBlockingTime(seconds);
+}

@@ -1,0 +1,191 @@
+#include "vectormovingmap/loading/DataSourceSetup.h"
+
+#include "core/io/BaseFile.h"
+#include "core/io/CloudFoldersManager.h"
+#include "core/io/dataFolders.h"
+#include "core/notifications/NotificationCenter.h"
+#include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/loader/GeoObjectsLoader.h"
+#include "vectordata/loader/MeridiansAndParallelsLoader.h"
+#include "vectordata/loader/TerrainSurfaceLoader.h"
+#include "vectordata/loader/TileCacheInfoLoader.h"
+#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/server/VDDatabaseServerSourcePair.h"
+#include "vectordata/sources/ElevationSamplerCubic.h"
+#include "vectordata/sources/VDLocalDatabaseSource.h"
+#include "vectorengine/debug/VectorEngineDebugButtons.h"
+#include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
+#include "vectormovingmap/mapType.h"
+
+using enum VectorLoaderAbstract::Type;
+
+namespace {
+
+bool isSet(BaseString* keyPath) { return ConfigurationManager::sharedInstance()->getBoolValue(keyPath); }
+
+BaseString* privateFile(const char* name) { return formatted("%S/%s", StoragePaths::privateDirectory(), name); }
+
+void usePrivateStyleSheet() {
+    BaseString* path = privateFile("map_base_style.lua");
+    if (!make<BaseFile>(path)->isRegularFile()) return;
+    auto* style = VectorEngineLuaStyle::sharedInstance();
+    style->setStylePath(path);
+    style->setWatchesStyleFile(true);
+}
+
+}  // namespace
+
+DataSourceSetup::DataSourceSetup(VectorMovingMapDataBackgroundLoader& background) : background_(background) {
+    usePrivateStyleSheet();
+    onSettingChange("show_tile_status"_S, &DataSourceSetup::applyTileStatusSetting);
+    if (isSet("vedebug"_S)) vectorEngineDebugEnabled = true;
+    addSourceSet(ConfigurationManager::sharedInstance()->getIntValue("vector_sources_set"_S));
+}
+
+template <class Loader, class... A>
+void DataSourceSetup::add(A... arguments) {
+    background_.addSource(make<Loader>(arguments...));
+}
+
+void DataSourceSetup::addSourceSet(int32_t set) {
+    switch (set) {
+        case 0:
+            return addCompleteMap();
+        case 1:
+            return add<TerrainSurfaceLoader>(serverSource(kVDServerLayerTerrain), TerrainSurfaceLoader::kShadedRelief);
+        case 2:
+            return addResourceDatabase("vmap0_borders.vtdb"_S, kVMap0Borders, true);
+        case 4:
+            return addBaseMapLoader();
+        case 5:
+            return add<TerrainSurfaceLoader>(sharedElevationSource(), TerrainSurfaceLoader::kShadedRelief);
+        case 7:
+            return add<GeoObjectsLoader>(serverSource(kVDServerLayerGeoObjects));
+        case 93:
+            add<VectorDatabaseLoader>(serverSource(kVDServerLayerBaseMap), kOSM);
+            addResourceDatabase("waypoints.vtdb"_S, kBuiltinWaypoint);
+            return add<TileCacheInfoLoader>();
+        case 95:
+            return addResourceDatabase("waypoints.vtdb"_S, kBuiltinWaypoint);
+        case 96:
+            return add<VectorDatabaseLoader>(
+                make<VDLocalDatabaseSource>(privateFile("development_tiles.vtdb"), "tiles_compr"_S), kNone);
+        case 98:
+            return addResourceDatabase("airspaces.vtdb"_S, kBuiltinAirspaces);
+    }
+}
+
+// The complete map, and the families of loaders that are made anew when something changes
+
+void DataSourceSetup::addCompleteMap() {
+    VDDatabaseServerSource* elevation = sharedElevationSource();
+    onNotification("3D_MANAGER_NEW_PACKAGE_AVAILABLE"_S, &DataSourceSetup::setUpSatellite);
+    add<TerrainSurfaceLoader>(elevation, TerrainSurfaceLoader::kShadedRelief);
+    add<MeridiansAndParallelsLoader>();
+    background_.addSource(make<TileCacheInfoLoader>(), isSet("show_tile_status"_S));
+    setUpBaseMap();
+
+    setUpNotams();
+    onSettingChange("notamsOnMap"_S, &DataSourceSetup::setUpNotams);
+
+    setUpWaypointsAndAirspaces();
+    for (BaseString* name : {"cloudFoldersHasChanged"_S, "mdb_loaded_reload_all_sources"_S})
+        onNotification(name, &DataSourceSetup::setUpWaypointsAndAirspaces);
+
+    for (BaseString* keyPath : {mapType::keyPath, "terrainAwareness"_S, "advisoryOnMap"_S})
+        onSettingChange(keyPath, &DataSourceSetup::applyActivationRules);
+}
+
+void DataSourceSetup::setUpBaseMap() {
+    setUpSatellite();
+    remove({kOSM, kGeoObjects, kMoraGrid, kVMap0Borders});
+    addBaseMapLoader();
+    add<GeoObjectsLoader>(serverSource(kVDServerLayerGeoObjects));
+    addResourceDatabase("mora.vtdb"_S, kMoraGrid);
+    applyActivationRules();
+}
+
+void DataSourceSetup::setUpSatellite() { remove({kSatelliteImages}); }
+
+void DataSourceSetup::setUpNotams() { remove({kNotam}); }
+
+void DataSourceSetup::setUpWaypointsAndAirspaces() {
+    remove({kBuiltinWaypoint, kUserWaypoint, kCloudWaypoint, kBuiltinAirspaces, kUserAirspace, kCloudAirspace});
+    addDatabasesOfKind("waypoints"_S, kBuiltinWaypoint);
+    addDatabasesOfKind("airspaces"_S, kBuiltinAirspaces);
+}
+
+/// The files of the user's cloud group take the place of the database inside the library, even where there are none.
+void DataSourceSetup::addDatabasesOfKind(BaseString* kind, Type builtinType) {
+    BaseArray* paths = CloudFoldersManager::sharedManager()->localFilesOfKind(kind, "__Current_Group__"_S, true);
+    if (!paths) addResourceDatabase(formatted("%S.vtdb", kind), builtinType);
+    for (auto* path : ItemsOf<BaseString>(paths))
+        if (path->hasSuffix(".vtdb"_S)) add<VectorDatabaseLoader>(make<VDLocalDatabaseSource>(path), builtinType);
+}
+
+// Sources
+
+void DataSourceSetup::addBaseMapLoader() {
+    auto* pair =
+        make<VDDatabaseServerSourcePair>(serverSource(kVDServerLayerBaseMap, VDDatabaseServerSource::Display),
+                                         serverSource(kVDServerLayerBaseMapMacro, VDDatabaseServerSource::Macro));
+    add<VectorDatabaseLoader>(pair, kOSM);
+}
+
+void DataSourceSetup::addResourceDatabase(BaseString* name, Type type, bool useTextures) {
+    if (BaseString* path = StoragePaths::filePathFromResources(name))
+        add<VectorDatabaseLoader>(make<VDLocalDatabaseSource>(path), type, useTextures);
+}
+
+VDDatabaseServerSource* DataSourceSetup::serverSource(uint32_t layer, uint32_t options) {
+    auto* finder = cast<CubicTilesInViewFinder>(background_.finder(VectorLoaderAbstract::kCubicGrid));
+    return make<VDDatabaseServerSource>(layer, finder, options);
+}
+
+/// A source that also answers everybody's questions about the terrain from now on.
+VDDatabaseServerSource* DataSourceSetup::sharedElevationSource() {
+    constexpr uint32_t cachedTiles = 10;
+    VDDatabaseServerSource* source = serverSource(kVDServerLayerTerrain);
+    if (auto* sampler = ElevationSamplerCubic::create(source, cachedTiles)) ElevationSampler::setSharedSampler(sampler);
+    return source;
+}
+
+void DataSourceSetup::remove(std::initializer_list<Type> types) {
+    for (const Type type : types) background_.removeSourcesOfType(type);
+}
+
+// Following changes
+
+void DataSourceSetup::onNotification(BaseString* name, void (DataSourceSetup::*step)()) {
+    NotificationCenter::subscribeLambda(
+        &background_, name, [this, step](NotificationMessage&) { (this->*step)(); }, NotifySubscriberThread);
+}
+
+void DataSourceSetup::onSettingChange(BaseString* keyPath, void (DataSourceSetup::*step)()) {
+    ConfigurationManager::sharedInstance()->addObserver(&background_, keyPath,
+                                                        [this, step](ConfigurationMessage&) { (this->*step)(); });
+}
+
+/// On the loader thread, so that the loaders that are still on their way there are among them.
+void DataSourceSetup::applyActivationRules() {
+    background_.runOnThread([&background = background_] {
+        const bool isSatellite = mapType::isSatellite();
+        const int32_t terrainMode = (isSatellite ? 0 : TerrainSurfaceLoader::kShadedRelief) |
+                                    (isSet("terrainAwareness"_S) ? TerrainSurfaceLoader::kTerrainAwareness : 0);
+        for (auto* loader : *background.allLoaders_) {
+            if (auto* terrain = cast<TerrainSurfaceLoader>(loader)) terrain->setDisplayMode(terrainMode);
+            if (loader->type == kTerrain) background.changeActivity(loader, terrainMode != 0);
+            if (loader->type == kHPK) background.changeActivity(loader, !isSatellite);
+            if (loader->type == kSatelliteImages) background.changeActivity(loader, isSatellite);
+            if (loader->type == kAdvisory) background.changeActivity(loader, isSet("advisoryOnMap"_S));
+        }
+    });
+}
+
+void DataSourceSetup::applyTileStatusSetting() {
+    background_.runOnThread([&background = background_] {
+        BaseObject* setting = ConfigurationManager::sharedInstance()->getValue("show_tile_status"_S);
+        for (auto* loader : *background.allLoaders_)
+            if (loader->type == kTileCacheInfo) return background.changeActivity(loader, boolValueOfObject(setting));
+    });
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <initializer_list>
+
+#include "vectordata/loader/VectorLoaderAbstract.h"
+
+class VDDatabaseServerSource;
+class VectorMovingMapDataBackgroundLoader;
+
+/// Decides what the map is made of: gives the background loader its loaders, and replaces or switches them when
+/// settings or installed content change.
+///
+/// Belongs to the background loader. It makes loaders on whichever thread tells of a change; they come and go on the
+/// loader thread.
+class DataSourceSetup {
+public:
+    /// The setting "vector_sources_set" chooses: 0 is the complete map, other values are for developers.
+    explicit DataSourceSetup(VectorMovingMapDataBackgroundLoader& background);
+
+private:
+    using Type = VectorLoaderAbstract::Type;
+
+    void addSourceSet(int32_t set);
+    void addCompleteMap();
+    void setUpBaseMap();
+    void setUpSatellite();
+    void setUpNotams();
+    void setUpWaypointsAndAirspaces();
+    void addDatabasesOfKind(BaseString* kind, Type builtinType);
+
+    void addBaseMapLoader();
+    void addResourceDatabase(BaseString* name, Type type, bool useTextures = false);
+    VDDatabaseServerSource* serverSource(uint32_t layer, uint32_t options = 0);
+    VDDatabaseServerSource* sharedElevationSource();
+    template <class Loader, class... A>
+    void add(A... arguments);
+    void remove(std::initializer_list<Type> types);
+
+    void onNotification(BaseString* name, void (DataSourceSetup::*step)());
+    void onSettingChange(BaseString* keyPath, void (DataSourceSetup::*step)());
+    void applyActivationRules();
+    void applyTileStatusSetting();
+
+    VectorMovingMapDataBackgroundLoader& background_;
+};

@@ -1,0 +1,318 @@
+#include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
+
+#include <algorithm>
+
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/threads/BaseEventLoop.h"
+#include "core/threads/ParallelFor.h"
+#include "core/threads/logExceptions.h"
+#include "core/values/BaseScreen.h"
+#include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/finders/OrbelkTilesInViewFinder.h"
+#include "vectorengine/data/VectorEngineSurfaceData.h"
+#include "vectorengine/data/VectorEngineTextureData.h"
+#include "vectorengine/debug/VEConsole.h"
+#include "vectormovingmap/camera/VMMCamera.h"
+#include "vectormovingmap/loading/DataSourceSetup.h"
+#include "vectormovingmap/loading/DebugListener.h"
+#include "vectormovingmap/loading/LoadingPass.h"
+#include "vectormovingmap/loading/ThreadCanceller.h"
+#include "vectormovingmap/loading/VectorEngineLayerData.h"
+
+using BackgroundLoader = VectorMovingMapDataBackgroundLoader;
+using enum VectorLoaderAbstract::Grid;
+
+BackgroundLoader::VectorMovingMapDataBackgroundLoader(VMMCamera* camera, uint32_t workerCount)
+    : camera_(camera),
+      parallelFor_(makeRetained<ParallelFor>(workerCount)),
+      canceller_(makeRetained<ThreadCanceller>(this)),
+      debugListener_(makeRetained<DebugListener>(this)),
+      allLoaders_(makeRetained<BaseTypedArray<VectorLoaderAbstract>>()) {
+    grids_[kCubicGrid].finder = makeRetained<CubicTilesInViewFinder>(1024u);
+    grids_[kOrbelkGrid].finder = makeRetained<OrbelkTilesInViewFinder>(512u);
+    subscribeToChanges();
+    setup_ = std::make_unique<DataSourceSetup>(*this);
+    VectorEngineLuaStyle::sharedInstance()->postStyleChanged();  // so that the first result has the layers
+    canceller_->startThread();
+    startThread();
+}
+
+BackgroundLoader::~VectorMovingMapDataBackgroundLoader() {
+    if (canceller_->isStarted()) canceller_->stopThread();
+}
+
+void BackgroundLoader::stop() {
+    if (!canceller_->isStarted()) return;
+    canceller_->stopThread();  // first, or it might start the others again
+    signalStop();
+    parallelFor_->stopWorkers();
+    stopThread();
+    for (auto* loader : *allLoaders_) dropSource(loader);
+}
+
+// Changes that make results stale
+
+void BackgroundLoader::subscribeToChanges() {
+    const auto subscribe = [this](BaseString* name, auto handler) {
+        NotificationCenter::subscribe(this, name, handler, NotifySubscriberThread);
+    };
+    subscribe("UIApplicationDidReceiveMemoryWarningNotification"_S,
+              [this](NotificationMessage&) { forgetAllResults(); });
+    subscribe("kMsgVectorMapStyleChanged"_S, &BackgroundLoader::styleChanged);
+    subscribe("kMsgVectorLoaderUpdated"_S, &BackgroundLoader::loaderUpdated);
+    subscribe("kMsgVectorTileUpdated"_S, &BackgroundLoader::tilesUpdated);
+}
+
+void BackgroundLoader::forgetAllResults() {
+    for (Grid& grid : grids_) grid.results.clear();
+}
+
+void BackgroundLoader::styleChanged(NotificationMessage&) {
+    forgetAllResults();
+    tilesChanged_ = layersChanged_ = true;
+}
+
+void BackgroundLoader::loaderUpdated(NotificationMessage& message) {
+    for (Grid& grid : grids_) grid.results.forget(message.data->objectForKey<VectorLoaderAbstract>("source"_S));
+    tilesChanged_ = true;
+}
+
+void BackgroundLoader::tilesUpdated(NotificationMessage& message) {
+    auto* source = message.data->objectForKey<VectorLoaderAbstract>("source"_S);
+    if (!source) return;
+    TileResultCache::TileIds tiles;
+    for (auto* id : message.data->itemsForKey<BaseNumber>("id"_S))
+        tiles.insert(static_cast<uint64_t>(id->longLongValue()));
+    grids_[kCubicGrid].results.forgetInside(source, tiles);
+    tilesChanged_ = true;
+}
+
+// The loaders
+
+void BackgroundLoader::addSource(VectorLoaderAbstract* loader, bool activate) {
+    if (!loader) return;
+    setParentThread(loader, this);
+    runOnThread([this, loader = Retained(loader), activate] {
+        if (!allLoaders_->containsObject(loader) && loader->openSource()) allLoaders_->addObject(loader);
+        changeActivity(loader, activate);
+    });
+}
+
+void BackgroundLoader::setSourceActive(VectorLoaderAbstract* loader, bool activate) {
+    if (loader) runOnThread([this, loader = Retained(loader), activate] { changeActivity(loader, activate); });
+}
+
+void BackgroundLoader::removeSource(VectorLoaderAbstract* loader) {
+    if (loader) runOnThread([this, loader = Retained(loader)] { dropSource(loader); });
+}
+
+void BackgroundLoader::removeSourcesOfType(VectorLoaderAbstract::Type type) {
+    runOnThread([this, type] {
+        for (auto* loader : *allLoaders_)
+            if (loader->type == type) dropSource(loader);
+    });
+}
+
+BaseTypedArray<VectorLoaderAbstract>* BackgroundLoader::getSourcesList() {
+    return static_cast<BaseTypedArray<VectorLoaderAbstract>*>(allLoaders_->copy(ShareValues));
+}
+
+void BackgroundLoader::changeActivity(VectorLoaderAbstract* loader, bool activate) {
+    Grid& grid = grids_[loader->getGrid()];
+    const auto place = std::find(grid.activeLoaders.begin(), grid.activeLoaders.end(), loader);
+    const bool isActive = place != grid.activeLoaders.end();
+    if (activate == isActive || !allLoaders_->containsObject(loader)) return;
+    tilesChanged_ = true;
+    if (activate) {
+        if (loader->activate()) grid.activeLoaders.emplace_back(loader);
+    } else {
+        grid.activeLoaders.erase(place);
+        grid.results.forget(loader);
+        loader->deactivate();
+    }
+}
+
+void BackgroundLoader::dropSource(VectorLoaderAbstract* loader) {
+    changeActivity(loader, false);
+    allLoaders_->removeObject(loader);
+    tilesChanged_ = true;
+}
+
+// The view
+
+template <class Change>
+void BackgroundLoader::tellViewNews(Change change) {
+    std::unique_lock lock(exchangeMutex_);
+    const bool isCallQueued = viewNews_.camera || viewNews_.size;
+    change(viewNews_);
+    lock.unlock();
+    if (!isCallQueued) runOnThread([this] { applyViewNews(); });
+}
+
+void BackgroundLoader::setCamera(const VEVector3d& groundPoint, double distance, const VEVector3d& backwardAxis) {
+    canceller_->cancelIfJumpedTo(distance);
+    const CameraState camera{groundPoint, distance, backwardAxis};
+    if (std::exchange(lastCamera_, camera) != camera) tellViewNews([&](ViewNews& news) { news.camera = camera; });
+}
+
+void BackgroundLoader::reload() {
+    if (auto* camera = camera_.get()) tellViewNews([&](ViewNews& news) { news.size = camera->viewportSize(); });
+}
+
+void BackgroundLoader::applyViewNews() {
+    std::unique_lock lock(exchangeMutex_);
+    const auto [camera, size] = std::exchange(viewNews_, {});
+    lock.unlock();
+
+    if (size) applyViewSize(*size);
+    if (camera)
+        hasCameraJumped_ |= ThreadCanceller::isJump(std::exchange(cameraDistance_, camera->distance), camera->distance);
+    for (Grid& grid : grids_) {
+        BaseString* digest = grid.finder->inViewDigest();
+        if (camera) grid.finder->setCameraPose(camera->groundPoint, camera->distance, camera->backwardAxis);
+        grid.finder->updateTilesInView();
+        tilesChanged_ |= !objectsAreEqual(digest, grid.finder->inViewDigest());
+    }
+}
+
+void BackgroundLoader::applyViewSize(VEVector2 size) {
+    // The camera sees 60 degrees across the shorter side; the finders want the angle across the diagonal.
+    const double diagonal = std::hypot(size.x, size.y) / std::min(size.x, size.y);
+    const double viewAngle = 2 * std::atan(diagonal * std::tan(30 * degreesToRadians)) * radiansToDegrees;
+    for (Grid& grid : grids_) grid.finder->setViewAngle(viewAngle);
+    const double longerSide = std::max(size.x, size.y);
+    finder(kCubicGrid)->setResolution(longerSide / BaseScreen::sharedInstance()->getScale());
+    finder(kOrbelkGrid)->setResolution(longerSide);
+    tilesChanged_ = true;
+
+    constexpr double finestLevel = 11.6;
+    const double nearest = finder(kCubicGrid)->distanceForLevel(finestLevel);
+    BaseEventLoop::sharedInstance()->runOnMainThread([weakCamera = camera_, nearest] {
+        if (auto* camera = weakCamera.get()) camera->setMinimumDistance(nearest);
+    });
+}
+
+// Passes
+
+void BackgroundLoader::threadMethod() {
+    constexpr double timeForRelatedChanges = 0.001;  // seconds
+    while (isRunning()) {
+        const BaseAutoreleaseInstance pool;
+        if (!tilesChanged_) waitForQueuedWork();
+        sleep(timeForRelatedChanges);
+        if (std::exchange(tilesChanged_, false) && !runLoggingExceptions("Loading pass", [this] { runPass(); })) {
+            tilesChanged_ = true;  // for the thread that takes this one's place
+            return;
+        }
+    }
+}
+
+void BackgroundLoader::runPass() {
+    auto* style = VectorEngineLuaStyle::sharedInstance();
+    style->loadStyle();
+    LoadingPass pass;
+    for (const auto index : {kCubicGrid, kOrbelkGrid}) {
+        Grid& grid = grids_[index];
+        if (grid.activeLoaders.empty()) continue;
+        BaseArray* tiles = tilesToLoad(index);
+        for (const auto& loader : grid.activeLoaders) loader->beginLoadingPass();
+        pass.add(tiles, grid.activeLoaders, grid.results);
+    }
+
+    BaseDictionary* result = nullptr;
+    {
+        const std::unique_ptr<ThreadCanceller, void (*)(ThreadCanceller*)> cancellable(
+            canceller_.get(), [](ThreadCanceller* canceller) { canceller->endPass(); });
+        canceller_->beginPass(cameraDistance_);
+        pass.load(*parallelFor_);
+        result = pass.result();
+    }
+    checkCancellation();
+
+    // The wait serves calls: a style that changes meanwhile must find the flag cleared.
+    const bool hasLayers = std::exchange(layersChanged_, false);
+    if (hasLayers) result->setObjectForKey(VectorEngineLayerData::listFromStyle(style->getLayers()), "layers"_S);
+    hasCameraJumped_ = false;
+    waitUntil([this] { return mayPublish_ || hasCameraJumped_ || !isHeldByOthers(); });
+    if (!hasCameraJumped_) return publish(result);
+    tilesChanged_ = true;
+    layersChanged_ |= hasLayers;
+}
+
+/// Also tells who wants to know of them, and forgets the results of tiles that are far from them.
+BaseArray* BackgroundLoader::tilesToLoad(VectorLoaderAbstract::Grid index) {
+    Grid& grid = grids_[index];
+    BaseArray* tiles = grid.forcedTiles ? grid.forcedTiles.get() : grid.finder->tilesInView();
+    announceLevel(index, tiles);
+    if (index == kCubicGrid)
+        VEConsole::setLine(
+            "Ldr0"_S, formatted("%d %s tiles: %s", tiles->count(), "cubic", toString(tiles)->view().substr(0, 160)));
+
+    TileResultCache::TileIds nearTheView;
+    for (BaseArray* list : {tiles, static_cast<BaseArray*>(grid.finder->prefetchTiles())})
+        for (auto* tile : ItemsOf<TileAbstract>(list)) nearTheView.insert(tile->packedId());
+    grid.results.keepOnly(nearTheView);
+    return tiles;
+}
+
+void BackgroundLoader::announceLevel(VectorLoaderAbstract::Grid index, BaseArray* tiles) {
+    if (tiles->count() == 0) return;
+    int32_t level = 10000;
+    for (auto* tile : ItemsOf<TileAbstract>(tiles)) level = std::min(level, tile->getLod());
+    if (std::exchange(grids_[index].lastMinimumLevel, level) == level) return;
+    if (index == kCubicGrid)
+        NotificationCenter::notify("kMsgVectorMapLODChanged"_S, Dict("LOD"_S, level));
+    else
+        NotificationCenter::notify("current_map_lod_changed"_S, Dict("system"_S, 0, "zoom"_S, level));
+}
+
+// From the loader thread to the main thread
+
+void BackgroundLoader::publish(BaseDictionary* result) {
+    const std::lock_guard lock(exchangeMutex_);
+    // A result that nobody took is freed with the pool, outside the lock. Only its layers are still news.
+    BaseDictionary* untaken = orEmpty(retainAutorelease(pendingResult_.get()));
+    if (!result->containsKey("layers"_S)) result->setObjectForKey(untaken->objectForKey("layers"_S), "layers"_S);
+    pendingResult_ = result;
+}
+
+void BackgroundLoader::allowPublishing() {
+    if (!mayPublish_) updateAndNotify([this] { mayPublish_ = true; });
+}
+
+BaseDictionary* BackgroundLoader::getNewDataIfThereAreAny() {
+    std::unique_lock lock(exchangeMutex_);
+    if (!pendingResult_) return nullptr;
+    BaseDictionary* result = retainAutorelease(pendingResult_.get());
+    pendingResult_ = nullptr;
+    lock.unlock();
+    updateAndNotify([this] { mayPublish_ = false; });
+    filterTextures(result);
+    return result;
+}
+
+void BackgroundLoader::filterTextures(BaseDictionary* result) {
+    const auto onScreen = std::exchange(usedTextureIds_, {});
+    for (auto [key, items] : *result) {
+        auto* array = static_cast<BaseArray*>(items);
+        if (!cast<VectorEngineSurfaceData>(array->objectAtIndex(0))) continue;
+        for (auto* surface : ItemsOf<VectorEngineSurfaceData>(array)) usedTextureIds_.insert(surface->textureId);
+    }
+    if (auto* layers = result->objectForKey<BaseArray>("layers"_S))
+        return logDebug("new %d layers sent. No texture filtering", layers->count());
+
+    auto* newIds = make<BaseArray>();
+    for (auto [key, items] : *result) {
+        auto* array = static_cast<BaseArray*>(items);
+        if (!cast<VectorEngineTextureData>(array->objectAtIndex(0))) continue;
+        array->removeObjectsPassingTest([&](BaseObject* item) {
+            return onScreen.contains(static_cast<VectorEngineTextureData*>(item)->textureId);
+        });
+        for (auto* texture : ItemsOf<VectorEngineTextureData>(array)) newIds->addObject(boxed(texture->textureId));
+    }
+    if (!isLogged(LogLevel::Debug)) return;
+    auto* usedIds = make<BaseArray>();
+    for (const int64_t id : usedTextureIds_) usedIds->addObject(boxed(id));
+    logDebug("new textures: %s, used textures: %s", newIds, usedIds);
+}
