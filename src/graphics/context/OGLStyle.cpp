@@ -17,6 +17,7 @@ void OGLStyle::setFillColor(BaseColor* color, float zOffset) {
     const CanvasColor components = canvasColorOf(color);
     setFill(isVisibleColor(color), &components, zOffset, false);
     fillColor_ = color;
+    updateVisibility();
 }
 
 void OGLStyle::setInnerStrokeColor(BaseColor* color, float width, float zOffset, bool hasRoundCorners,
@@ -25,6 +26,7 @@ void OGLStyle::setInnerStrokeColor(BaseColor* color, float width, float zOffset,
     setInnerStroke(isVisibleColor(color), 0, width, &components, zOffset, isLessOrEqual);
     shapeForStroke(width, hasRoundCorners);
     innerStrokeColor_ = color;
+    updateVisibility();
 }
 
 void OGLStyle::setCenteredStrokeColor(BaseColor* color, float width, float zOffset, bool hasRoundCorners,
@@ -33,6 +35,7 @@ void OGLStyle::setCenteredStrokeColor(BaseColor* color, float width, float zOffs
     setCenteredStroke(isVisibleColor(color), width / 2, width / 2, &components, zOffset, isLessOrEqual);
     shapeForStroke(width, hasRoundCorners);
     centeredStrokeColor_ = color;
+    updateVisibility();
 }
 
 void OGLStyle::shapeForStroke(float width, bool hasRoundCorners) {
@@ -52,4 +55,5 @@ void OGLStyle::setTexture(OGLTexture* texture, float depthOffset) {
         NotificationCenter::subscribeLambda(this, "ogl_context_created"_S, {});
     setTextureSlot(texture, 0, depthOffset);
     texture_ = texture;
+    updateVisibility();
 }

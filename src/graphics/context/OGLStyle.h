@@ -29,7 +29,9 @@ public:
     BaseColor* centeredStrokeColor() const { return centeredStrokeColor_; }
     OGLTexture* texture() const { return texture_; }
     /// Whether it draws anything.
-    bool isVisible() const { return texture_ || hasFillRenderer() || hasLineRenderer(); }
+    bool isVisible() const { return isVisible_; }
+    /// Needed only after a change through the setters of the canvas style.
+    void updateVisibility() { isVisible_ = texture_ || hasFillRenderer() || hasLineRenderer(); }
 
     /// Hears of new contexts, in which its texture has to be made again.
     void receiveMessage(BaseString*, BaseKeyPathStorageObject*, BaseObject*) override { resetTextureGeneration(); }
@@ -39,5 +41,6 @@ private:
 
     Retained<BaseColor> fillColor_, innerStrokeColor_, centeredStrokeColor_;
     Retained<OGLTexture> texture_;
+    bool isVisible_ = false;
     bool isSubscribed_ = false;
 };

@@ -10,7 +10,8 @@
 #include "vectorengine/scene/drawing2D.h"
 
 void OGLLayer::renderLayer(OGLDraw2D* draw) {
-    if (isHidden() || !std::isfinite(frame_.x + frame_.y + frame_.width + frame_.height + rotation_)) return;
+    const bool hasPlace = !superlayer_ || std::isfinite(frame_.x + frame_.y + rotation_);
+    if (isHidden() || !hasPlace || !std::isfinite(frame_.width + frame_.height)) return;
     layoutIfNeeded();
     if (draw)
         renderOnCanvas(draw);

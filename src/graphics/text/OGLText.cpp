@@ -32,8 +32,7 @@ int32_t wholePixels(float size) { return size >= 0 && size <= 4096 ? static_cast
 
 OGLText::OGLText(BaseString* name, float size, bool isExtended) : name_(name), size_(size), isExtended_(isExtended) {
     const BaseAutoreleaseInstance pool;
-    path_ = StoragePaths::filePathFromResources(name);
-    if (path_) key_ = formatted("%S|%.7g", path_.get(), size);
+    if (BaseString* path = StoragePaths::filePathFromResources(name)) key_ = formatted("%S|%.7g", path, size);
     if (key_ && !isExtended) fontObjectCache().removeObjectForKey(key_);
 }
 
@@ -50,7 +49,7 @@ OGLText* OGLText::textWithFont(BaseString* name, float size, BaseColor* fill, Ba
 }
 
 VEFont* OGLText::vectorEngineFont() const {
-    if (!path_ || wholePixels(size_) == 0) return nullptr;
+    if (!key_ || wholePixels(size_) == 0) return nullptr;
     return VEFont::resourceFont(name_, static_cast<uint32_t>(wholePixels(size_)),
                                 wasMadeWithStroke_ ? engineOutlineWidth : 0);
 }
@@ -72,7 +71,8 @@ void OGLText::build(FontObject& font) const {
     font.isBuilt = true;
     font.isExtended = font.isExtended || isExtended_;
     font.isOutlined = font.isOutlined || strokeColor_;
-    const BaseBuffer* file = CachedFileBinaryData::getFileBinaryData(path_);
+    // Asked for anew: the file may be a temporary copy that is gone by now.
+    const BaseBuffer* file = CachedFileBinaryData::getFileBinaryData(StoragePaths::filePathFromResources(name_));
     if (!file) return;
     constexpr uint32_t extended = FontObject::Basic | FontObject::ExtraList | FontObject::GreekAndCyrillic;
     font.openFromMemory({file->bytes(), file->length()}, wholePixels(std::ceil(size_)),

@@ -62,7 +62,7 @@ private:
     const Retained<BaseString> name_;
     const float size_;
     const bool isExtended_;
-    Retained<BaseString> path_, key_;  ///< null where there is no such file
+    Retained<BaseString> key_;  ///< null where there is no such file
     Retained<BaseColor> fillColor_, strokeColor_;
     bool wasMadeWithStroke_ = false;
     CanvasAlignment alignment_ = CanvasAlignment::Left;

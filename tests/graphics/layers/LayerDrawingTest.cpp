@@ -1,6 +1,5 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
-#include "core/values/BaseScreen.h"
 #include "fixtures/Fingers.h"
 #include "fixtures/LayersOffScreen.h"
 #include "graphics/context/OGLDraw2D.h"

@@ -1,4 +1,3 @@
-#include "core/values/BaseScreen.h"
 #include "fixtures/Fingers.h"
 #include "fixtures/LayersOffScreen.h"
 #include "fixtures/eventually.h"
@@ -56,18 +55,11 @@ private:
 class VectorEngineLayer : public LayersOffScreen {
 protected:
     void SetUp() override {
-        BaseScreen::sharedInstance()->setScale(1);
-        vectorEngineDebugEnabled = false;
         LayersOffScreen::SetUp();
         if (!view) return;
         bystander = make<Component>(view->mapLayer(), false);
         map = make<Component>(view->mapLayer(), true);
         fingers.emplace(view);
-    }
-    void TearDown() override {
-        LayersOffScreen::TearDown();
-        BaseScreen::sharedInstance()->setScale(scale_);
-        vectorEngineDebugEnabled = wasDebugging_;
     }
 
     std::string heardInNextFrame() {
@@ -75,8 +67,6 @@ protected:
         return map->heard.take();
     }
 
-    const double scale_ = BaseScreen::sharedInstance()->getScale();
-    const bool wasDebugging_ = vectorEngineDebugEnabled;
     Retained<Component> bystander, map;
     std::optional<Fingers> fingers;
 };
@@ -155,7 +145,6 @@ TEST_F(VectorEngineLayer, TheDebugButtonSwitchesTheWayOfDrawing) {
     for (const bool usesEngine : {false, true}) {
         fingers->tap({100, 110});
         frame();
-        frameClockAdvance(1);
         const ScenePicture picture = frame();
         picture.keepAs(usesEngine ? "debug-engine" : "debug-canvas");
         EXPECT_EQ(layersUseVectorEngine, usesEngine);
