@@ -8,8 +8,8 @@ children, which inherit them; a table under a name, such as `label` or `filtmap`
 `null` takes a setting back. Each leaf is a style, and a feature is drawn once with EVERY style that takes it.
 
 Which features a style takes
-    minlod, maxlod, lod   levels of detail, both ends included. 0 shows the globe, 2 a continent's worth of countries,
-                          4 some 300 km, 7 some 40 km; each level halves the distance
+    minlod, maxlod, lod   levels of detail, both ends included. 0 shows the globe, 4 is seen from some 300 km, 7 from
+                          some 40 km; each level halves the distance
     filtmap               field = value, {values} or "/regular expression/"; enumerations go by name
     range                 field = {from = 1, to = 30}; `to` itself is outside, and either may be missing
     filtfct               names of the engine's own tests; "!name" asks for the opposite
@@ -118,8 +118,8 @@ local function palette()
         province   = T(0xAFA9B2, 0x6F6D78, 0x80E8E0C0),
         grid       = T(0xD0405060, 0xD8C0C8D0, 0xD0FFFFFF),
 
-        place      = T(0x45484D, 0xB4B8BE, 0xF2F2F2),
-        smallPlace = T(0x5E6268, 0x9DA2A9, 0xDEDEDE),
+        place      = T(0x3C3F44, 0xC8CCD2, 0xF2F2F2),
+        smallPlace = T(0x50545A, 0xB6BBC2, 0xDEDEDE),
         region     = T(0x756A7C, 0xA098AA, 0xE8E0C0),
         summit     = T(0x66523C, 0xB5A48C, 0xF0DEC0),
         halo       = T(0x50F4F4EE, 0x4024272C, 0x50101418), -- behind the names on the ground
@@ -387,11 +387,7 @@ local function waypoints(isLightVE)
                 {filtfct = "has_orientation", file = I"airport", oriented = true},
                 {filtfct = "!has_orientation", file = I"airport_no_rw"},
             },
-            {
-                file = I"small_town", width = 7,
-                {lod = 2, label = false},
-                {lod = 3, label = {size = 11, offset = {4, -1}}},
-            },
+            {minlod = 2, maxlod = 3, file = I"small_town", width = 7, label = false}, -- leaves room for the towns
         })),
 
         -- A radio aid often stands on an aerodrome, so their names lie at different corners.
