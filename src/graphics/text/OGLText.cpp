@@ -1,7 +1,5 @@
 #include "graphics/text/OGLText.h"
 
-#include <optional>
-
 #include "canvas/text/CanvasText.h"
 #include "core/io/CachedFileBinaryData.h"
 #include "core/io/StoragePaths.h"
@@ -104,12 +102,11 @@ std::size_t OGLText::breakLines(BaseString* text, Wrapping mode, double maxWidth
 
     std::size_t count = 0;
     uint32_t position = 0, lineStart = 0;
-    std::optional<uint32_t> lastBlank;
+    uint32_t lastBlank = 0;  // of this line only where it lies behind its start
     double width = 0;
     const auto endLine = [&](uint32_t end, uint32_t nextStart) {
         offsets[count++] = end;
         position = lineStart = nextStart;
-        lastBlank.reset();
         width = 0;
     };
     while (text->utf8()[position] && count < offsets.size()) {
@@ -120,7 +117,7 @@ std::size_t OGLText::breakLines(BaseString* text, Wrapping mode, double maxWidth
             endLine(here, here);
             continue;
         }
-        if (character[0] == u' ' && here != lineStart) lastBlank = here;
+        if (character[0] == u' ') lastBlank = here;
 
         const double advance = font->measureCodesWidth(character, 1, false);
         if (advance > maxWidth) return 0;
@@ -128,8 +125,8 @@ std::size_t OGLText::breakLines(BaseString* text, Wrapping mode, double maxWidth
         if (!(width > maxWidth)) continue;
         if (mode != WordWrap)
             endLine(here, here);
-        else if (lastBlank)
-            endLine(*lastBlank, *lastBlank + 1);
+        else if (lastBlank > lineStart)
+            endLine(lastBlank, lastBlank + 1);
         if (mode == FirstLineOnly) break;
     }
     return count;
