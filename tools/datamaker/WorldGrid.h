@@ -22,6 +22,11 @@ struct WorldGrid {
         return static_cast<std::size_t>(std::clamp(row, 0, height - 1) * width + (column + 2 * width) % width);
     }
 
+    const Value& nearest(const BaseGeoPoint& position) const {
+        return values[indexOf(static_cast<int>(std::lround((position.longitude - first.longitude) / step())),
+                              static_cast<int>(std::lround((position.latitude - first.latitude) / step())))];
+    }
+
     /// By a Catmull-Rom spline, which meets the values and has no kinks between them.
     Value at(const BaseGeoPoint& position) const {
         const double x = (position.longitude - first.longitude) / step(),

@@ -1,8 +1,8 @@
 // Sea, lakes, rivers and borders from Natural Earth.
 
-#include "datamaker/Shapefile.h"
 #include "datamaker/databases.h"
 #include "datamaker/vectorTiles.h"
+#include "datamaker/water.h"
 #include "vectordataengine/messages/OSM.h"
 #include "vectordataengine/messages/VMap0.h"
 
@@ -31,17 +31,9 @@ MapFeature featureOf(MapFeature feature, const Shapes& shapes, Corners corners, 
     return feature;
 }
 
-MapFeature sea(const Sources& sources, ProtobufMessage* attributes) {
-    return featureOf({Kind::AreaAround, attributes}, readShapefile(sources.naturalEarth + "land"), Corners::Rounded,
+MapFeature water(const Sources& sources, ProtobufMessage* attributes, Water kind) {
+    return featureOf({Kind::Area, attributes}, readWater(sources, kind), Corners::Rounded,
                      [](const Shape&) { return true; });
-}
-
-/// The source keeps them with the oceans. It has lost the accented letters of their names, so they go without.
-MapFeature lakes(const Sources& sources) {
-    auto* lake = make<OSM::Water>();
-    lake->type = OSM::WaterType::lake;
-    return featureOf({Kind::Area, lake}, readShapefile(sources.naturalEarth + "ocean", {"featurecla"}),
-                     Corners::Rounded, [](const Shape& shape) { return shape.text("featurecla") != "Ocean"; });
 }
 
 void addRivers(const Sources& sources, std::vector<MapFeature>& features) {
@@ -73,7 +65,8 @@ MapFeature nationalBorders(const Sources& sources, ProtobufMessage* attributes, 
 void addStateBorders(const Sources& sources, ProtobufMessage* attributes, std::vector<MapFeature>& features) {
     const Shapes shapes =
         readShapefile(sources.naturalEarth + "admin_1_states_provinces_lines", {"scalerank", "featurecla"});
-    for (const RankRange ranks : {RankRange{0, 2, 2}, {3, 5, 3}, {6, 7, 4}, {8, 99, 5}})
+    // Here rank 0 means that nobody gave one, which befell the smallest divisions.
+    for (const RankRange ranks : {RankRange{1, 2, 2}, {3, 5, 3}, {6, 7, 4}, {8, 99, 5}, {0, 0, 5}})
         features.push_back(featureOf(
             {Kind::Lines, attributes, {}, ranks.firstLod}, shapes, Corners::Sharp,
             [&](const Shape& shape) { return ranks.holds(shape) && shape.text("featurecla").ends_with(" boundary"); }));
@@ -98,8 +91,10 @@ VMap0::bnd_political_boundary_l* politicalBoundary(VMap0::Usage usage) {
 void writeBaseMap(const Sources& sources, const std::string& path) {
     ensureOSMMessagesRegistered();
     std::vector<MapFeature> features;
-    features.push_back(sea(sources, make<OSM::Ocean>()));
-    features.push_back(lakes(sources));
+    features.push_back(water(sources, make<OSM::Ocean>(), Water::Seas));
+    auto* lake = make<OSM::Water>();  // without a name: the source has lost the accented letters
+    lake->type = OSM::WaterType::lake;
+    features.push_back(water(sources, lake, Water::Lakes));
     addRivers(sources, features);
     addStateBorders(sources, boundary(4, false), features);
     for (const bool onWater : {false, true})
@@ -118,7 +113,7 @@ void writeBorders(const Sources& sources, const std::string& path) {
     auto* ocean = make<VMap0::bnd_ocean_a>();
     ocean->feature = VMap0::FACC::BA040;
     std::vector<MapFeature> features;
-    features.push_back(sea(sources, ocean));
+    features.push_back(water(sources, ocean, Water::Seas));
     addStateBorders(sources, politicalBoundary(VMap0::Usage::Primary_1stOrder), features);
     features.push_back(nationalBorders(sources, politicalBoundary(VMap0::Usage::International), false));
 

@@ -4,12 +4,12 @@
 #include <numeric>
 
 #include "core/formats/byteOrder.h"
-#include "datamaker/Shapefile.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/WorldGrid.h"
 #include "datamaker/databases.h"
 #include "datamaker/forEachInParallel.h"
 #include "datamaker/sources.h"
+#include "datamaker/water.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Elevation.h"
 
@@ -37,11 +37,19 @@ Relief readRelief(const std::string& path) {
     return relief;
 }
 
-/// For each value of the grid, whether a ring of the land runs around it.
-std::vector<bool> landMask(const Relief& relief, const std::vector<Shape>& land) {
+/// Two damaged rows at 81.2 S cut a trench, more than a kilometre deep, through the ice of Antarctica.
+void fillTrench(Relief& relief) {
+    for (int column = 0; column < relief.width; ++column) {
+        const auto height = [&](int row) -> float& { return relief.values[relief.indexOf(column, row)][0]; };
+        for (const int row : {105, 106}) height(row) = std::max(height(row), std::min(height(104), height(107)));
+    }
+}
+
+/// For each value of the grid, whether a ring of the sea runs around it.
+std::vector<bool> seaMask(const Relief& relief, const std::vector<Shape>& seas) {
     std::vector<int> crossings(relief.values.size());  // of each row, from the west, with their directions
     const int half = relief.width / 2;
-    for (const Shape& shape : land)
+    for (const Shape& shape : seas)
         for (const auto& ring : shape.parts)
             for (std::size_t i = 1; i < ring.size(); ++i) {
                 const double from = (ring[i - 1].latitude + 90) / relief.step(),
@@ -53,32 +61,39 @@ std::vector<bool> landMask(const Relief& relief, const std::vector<Shape>& land)
                     if (column < half) crossings[relief.indexOf(column, row)] += from < to ? 1 : -1;
                 }
             }
-    std::vector<bool> isLand(relief.values.size());
+    std::vector<bool> isSea(relief.values.size());
     for (int row = 0; row < relief.height; ++row)
         for (int column = -half, winding = 0; column < half; ++column) {
             winding += crossings[relief.indexOf(column, row)];
-            isLand[relief.indexOf(column, row)] = winding != 0;
+            isSea[relief.indexOf(column, row)] = winding != 0;
         }
-    return isLand;
+    return isSea;
 }
 
 /// Raises the sea floor to the surface, also on the shore, where the grid mixes the two. Low land behind it stays low.
-void fillSea(Relief& relief, const std::vector<bool>& isLand) {
+void fillSea(Relief& relief, const std::vector<bool>& isSea) {
     for (int row = 0; row < relief.height; ++row)
         for (int column = 0; column < relief.width; ++column) {
             bool isInland = true;
-            for (int i = 0; i < 9; ++i) isInland &= isLand[relief.indexOf(column + i % 3 - 1, row + i / 3 - 1)];
+            for (int i = 0; i < 9; ++i) isInland &= !isSea[relief.indexOf(column + i % 3 - 1, row + i / 3 - 1)];
             float& height = relief.values[relief.indexOf(column, row)][0];
             if (!isInland) height = std::max(height, 0.0f);
         }
 }
 
+/// The spline swings below the sea beside a steep coast. That must not pass for a depression.
+float heightAt(const BaseGeoPoint& position, const Relief& relief) {
+    const float height = relief.at(position)[0];
+    return height < 0 && relief.nearest(position)[0] >= 0 ? 0 : height;
+}
+
 Heights sampledHeights(const TileCubic* tile, const Relief& relief) {
     Heights heights;
     for (int y = 0; y < side; ++y)
-        for (int x = 0; x < side; ++x)
-            heights.push_back(
-                relief.at(tile->cartesianPointForLocalPoint({(x + 0.5) / side, (y + 0.5) / side}).toGeoPoint())[0]);
+        for (int x = 0; x < side; ++x) {
+            const BasePointT<double> middle{(x + 0.5) / side, (y + 0.5) / side};
+            heights.push_back(heightAt(tile->cartesianPointForLocalPoint(middle).toGeoPoint(), relief));
+        }
     return heights;
 }
 
@@ -124,7 +139,8 @@ Heights addPyramid(TileCubic* tile, const Relief& relief, TileSet& tiles) {
 void writeTerrain(const Sources& sources, const std::string& path) {
     ensureElevationMessagesRegistered();
     Relief relief = readRelief(sources.relief);
-    fillSea(relief, landMask(relief, readShapefile(sources.naturalEarth + "land")));
+    fillTrench(relief);
+    fillSea(relief, seaMask(relief, readWater(sources, Water::Seas)));
     TileSet tiles;
     const auto faces = tilesOfLevel(0);
     forEachInParallel(faces.size(), [&](std::size_t i) { addPyramid(faces[i], relief, tiles); });

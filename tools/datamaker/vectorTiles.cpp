@@ -85,8 +85,7 @@ struct Piece {
     const MapFeature* feature;
     Lines lines;
 
-    bool hasRings() const { return feature->kind != Kind::Lines; }
-    bool showsAnything() const { return !lines.empty() || feature->kind == Kind::AreaAround; }
+    bool hasRings() const { return feature->kind == Kind::Area; }
 };
 
 Piece pieceOnFace(const MapFeature& feature, uint8_t face, double tolerance, double smallestRing) {
@@ -138,14 +137,14 @@ Path gridPointsInside(const Paths& rings, int64_t gridStep) {
 }
 
 /// Each area with its holes, free of the crossings and slivers that simplifying and clipping left.
-std::vector<Paths> cleanAreas(const Paths& rings, Kind kind) {
+std::vector<Paths> cleanAreas(const Paths& rings) {
     constexpr int64_t low = -overlap, high = extent + overlap;
-    ClipperLib::Clipper clipper;
-    clipper.AddPath({{low, low}, {high, low}, {high, high}, {low, high}}, ClipperLib::ptSubject, true);
-    clipper.AddPaths(rings, ClipperLib::ptClip, true);
+    // What is straight on the face is an arc on the globe, and needs its points.
+    ClipperLib::Clipper clipper(ClipperLib::ioPreserveCollinear);
+    clipper.AddPath({{low, low}, {high, low}, {high, high}, {low, high}}, ClipperLib::ptClip, true);
+    clipper.AddPaths(rings, ClipperLib::ptSubject, true);
     ClipperLib::PolyTree tree;
-    clipper.Execute(kind == Kind::Area ? ClipperLib::ctIntersection : ClipperLib::ctDifference, tree,
-                    ClipperLib::pftNonZero);
+    clipper.Execute(ClipperLib::ctIntersection, tree, ClipperLib::pftNegative, ClipperLib::pftNonZero);
 
     constexpr double squarePixel = extent / pixelsAcrossTile * extent / pixelsAcrossTile;
     std::vector<Paths> areas;
@@ -172,7 +171,7 @@ public:
             const double margin = piece.hasRings() ? 2 * overlap * unit() : 0;
             Piece inside{piece.feature, clipped(piece.lines, piece.hasRings(), {low.u - margin, low.v - margin},
                                                 {high.u + margin, high.v + margin})};
-            if (inside.showsAnything()) pieces.push_back(std::move(inside));
+            if (!inside.lines.empty()) pieces.push_back(std::move(inside));
         }
         if (tile->lod == lod) return addTile(tile, pieces);
         for (TileCubic* child : *tile->children()) cut(child, pieces);
@@ -204,7 +203,7 @@ private:
                 if (!paths.empty()) builder.addLines(piece.feature->attributes, paths);
                 continue;
             }
-            for (Paths& area : cleanAreas(paths, piece.feature->kind)) {
+            for (Paths& area : cleanAreas(paths)) {
                 area[0] = withRimPoints(area[0], gridStep());
                 builder.addArea(piece.feature->attributes, area, gridPointsInside(area, gridStep()));
             }

@@ -6,15 +6,11 @@
 
 /// Something of the base map, before it is cut into tiles.
 struct MapFeature {
-    enum class Kind {
-        Lines,
-        Area,       ///< inside the rings
-        AreaAround  ///< everywhere but inside the rings: the sea around all land
-    };
+    enum class Kind { Lines, Area };
 
     Kind kind;
     Retained<ProtobufMessage> attributes;
-    std::vector<Outline> outlines = {};  ///< holes run the other way round than the rings around them
+    std::vector<Outline> outlines = {};  ///< of an area: clockwise, its holes the other way round
     int firstLod = 0;
 };
 

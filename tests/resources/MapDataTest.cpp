@@ -1,0 +1,198 @@
+// What the data maker has made, held against facts that are known from elsewhere.
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "core/geometry/MultiPolygonsT.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
+#include "core/sql/SQLCursor.h"
+#include "core/text/Format.h"
+#include "geography/tiles/TileCubic.h"
+#include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordataengine/database/decompression.h"
+#include "vectordataengine/database/tileSearch.h"
+#include "vectordataengine/messages/Aero.h"
+#include "vectordataengine/messages/Elevation.h"
+#include "vectordataengine/messages/Geo.h"
+#include "vectordataengine/messages/VectorTile.h"
+
+namespace {
+
+constexpr double foot = 0.3048;
+
+class MapData : public testing::Test {
+protected:
+    MapData() {
+        for (const auto ensure : {ensureVectorTileMessagesRegistered, ensureAeroMessagesRegistered,
+                                  ensureGeoMessagesRegistered, ensureElevationMessagesRegistered})
+            ensure();
+    }
+
+    static SQLWrapper* embedded(BaseString* name) {
+        return SQLWrapper::open(StoragePaths::filePathFromResources(name), SQLMode::ReadOnly);
+    }
+    static SQLWrapper* layer(int number) {
+        return SQLWrapper::open(formatted("%s/layer_%d.vtdb", SAMPLE_WORLD, number), SQLMode::ReadOnly);
+    }
+
+    static CubicGeoPointT<double> onFace(BaseGeoPoint position) { return position.toCartesian().toCubic(anyFace); }
+    static TileCubic* tileAt(BaseGeoPoint position, int lod) { return make<TileCubic>(onFace(position), lod); }
+
+    /// The rows of a point table in the tile around a position.
+    template <class Message>
+    static std::vector<Retained<Message>> pointsNear(SQLWrapper* database, const char* table, BaseGeoPoint position,
+                                                     int lod) {
+        const MortonRange range = mortonRangeOfTile(tileAt(position, lod));
+        std::vector<Retained<Message>> points;
+        BaseBuffer* data = nullptr;
+        for (SQLCursor row(database, formatted("SELECT data FROM %s WHERE id BETWEEN ? AND ?", table), range.first,
+                           range.last, &data);
+             row.hasRow; ++row)
+            points.push_back(parseProtobufMessage<Message>(data));
+        return points;
+    }
+
+    static BaseBuffer* contentOf(SQLWrapper* database, TileCubic* tile) {
+        BaseBuffer* blob = nullptr;
+        database->executeQuery("SELECT data FROM tiles WHERE id = ?"_S, tile->packedId(), &blob);
+        return decompressBlob(blob, BrotliCompression);
+    }
+
+    BaseAutoreleaseInstance pool;
+};
+
+TEST_F(MapData, EmbeddedDatabasesStayBelow15Megabytes) {
+    int64_t bytes = 0;
+    for (BaseString* name : {"airspaces.vtdb"_S, "mora.vtdb"_S, "vmap0_borders.vtdb"_S, "waypoints.vtdb"_S}) {
+        ASSERT_TRUE(embedded(name)) << name->utf8();
+        bytes += BaseFile::fileSizeAtPath(StoragePaths::filePathFromResources(name));
+    }
+    EXPECT_LT(bytes, 15'000'000);
+}
+
+TEST_F(MapData, ZurichIsALargeAirportWithThreeRunways) {
+    SQLWrapper* database = embedded("waypoints.vtdb"_S);
+    EXPECT_EQ(intValueOfObject(make<VectorDatabaseMetadata>(database)->valueForKey("min_lod"_S, "waypoints_2"_S)), 2);
+    const auto found = pointsNear<Aero::Waypoint>(database, "waypoints_2", {8.5481, 47.4581}, 14);
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_STREQ(found[0]->idtext->utf8(), "LSZH");
+    EXPECT_NEAR(found[0]->elevation, 1417 * foot, 0.01);
+    EXPECT_EQ(found[0]->main_orientation, 155u);
+    std::vector<std::string> runways;
+    for (auto* runway : ItemsOf<Aero::Runway>(found[0]->runways)) runways.push_back(runway->identifier->utf8());
+    EXPECT_THAT(runways, testing::ElementsAre("10/28", "14/32", "16/34"));
+}
+
+TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
+    const struct {
+        const char* name;
+        BaseGeoPoint position;
+        double metres;
+    } summits[] = {
+        {"Everest", {86.925, 27.988}, 8849},     {"K2", {76.513, 35.881}, 8611},
+        {"Aconcagua", {-70.011, -32.653}, 6961}, {"Denali", {-151.007, 63.069}, 6190},
+        {"Kilimanjaro", {37.353, -3.076}, 5895}, {"Vinson", {-85.617, -78.525}, 4892},
+        {"Mont Blanc", {6.865, 45.833}, 4808},   {"Mauna Kea", {-155.468, 19.821}, 4207},
+        {"Fuji", {138.727, 35.361}, 3776},       {"Aoraki", {170.142, -43.595}, 3724},
+        {"Teide", {-16.643, 28.272}, 3715},      {"Pico", {-28.399, 38.469}, 2351},
+    };
+    SQLWrapper* database = embedded("mora.vtdb"_S);
+    for (const auto& summit : summits) {
+        const BaseGeoPoint middle{std::floor(summit.position.longitude) + 0.5,
+                                  std::floor(summit.position.latitude) + 0.5};
+        const auto cells = pointsNear<Aero::Mora>(database, "mora", middle, 14);
+        ASSERT_EQ(cells.size(), 1u) << summit.name;
+        EXPECT_GE(cells[0]->safe_altitude, summit.metres + 2000 * foot) << summit.name;
+        EXPECT_NEAR(BaseString::intValue(cells[0]->label) * 100 * foot, cells[0]->safe_altitude, 0.01);
+    }
+    EXPECT_LT(pointsNear<Aero::Mora>(database, "mora", {-40.5, 30.5}, 14).at(0)->safe_altitude, 2500 * foot)
+        << "at sea";
+}
+
+TEST_F(MapData, InventedAirspacesAndWaypointsSayThatTheyAreSamples) {
+    std::set<Aero::AirspaceType> kinds;
+    BaseBuffer* data = nullptr;
+    for (SQLCursor row(embedded("airspaces.vtdb"_S), "SELECT data FROM airspaces"_S, &data); row.hasRow; ++row) {
+        auto* airspace =
+            parseProtobufMessage<Aero::Airspace>(parseProtobufMessage<VectorTile::Feature>(data)->attributes);
+        EXPECT_THAT(airspace->name->utf8(), testing::StartsWith("SAMPLE "));
+        EXPECT_LT(airspace->lower_alt, airspace->upper_alt) << airspace->name->utf8();
+        kinds.insert(airspace->type);
+    }
+    EXPECT_EQ(kinds.size(), 20u);
+
+    const auto navigationAids = pointsNear<Aero::Waypoint>(embedded("waypoints.vtdb"_S), "waypoints_1", {10, 46.5}, 3);
+    EXPECT_TRUE(std::ranges::any_of(navigationAids, [](auto& aid) { return aid->type == Aero::WaypointType::VOR; }));
+    for (const auto& aid : navigationAids)
+        EXPECT_EQ(aid->name->hasPrefix("SAMPLE "_S) && aid->idtext->hasPrefix("SAMPLE "_S),
+                  aid->type != Aero::WaypointType::Airport);
+}
+
+TEST_F(MapData, BordersNameTheirClassesByTheClassTable) {
+    SQLWrapper* database = embedded("vmap0_borders.vtdb"_S);
+    std::vector<std::string> classes;
+    auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(database, tileAt({8, 47}, 2)));
+    for (auto* section : ItemsOf<VectorTile::Section>(tile->sections)) {
+        BaseString* name = nullptr;
+        database->executeQuery("SELECT data FROM protobuf_classes WHERE id = ?"_S, section->attribute_message_id,
+                               &name);
+        classes.push_back(orEmpty(name)->utf8());
+    }
+    EXPECT_THAT(classes, testing::ElementsAre("VMap0.bnd_ocean_a", "VMap0.bnd_political_boundary_l"));
+}
+
+TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
+    const struct {
+        const char* name;
+        BaseGeoPoint position;
+        const char* water;
+        int lowest, highest;
+    } places[] = {
+        {"Flevoland", {5.5, 52.45}, "", -20, 20},
+        {"North Sea", {3, 56}, "OSM.Ocean", 0, 0},
+        {"Lake Geneva", {6.6, 46.45}, "OSM.Water", 200, 1000},
+        {"Tibet", {88, 34.3}, "", 4500, 5800},
+        {"Qattara", {27, 29.6}, "", -140, -20},
+        {"North Pole", {10, 89.99}, "OSM.Ocean", 0, 0},
+        {"South Pole", {179.99, -89.9}, "", 2600, 3000},
+        {"Chukotka", {-179.999, 67}, "", 100, 1200},
+    };
+    for (const auto& place : places) {
+        std::string water;
+        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(0), tileAt(place.position, 5)));
+        for (auto* section : ItemsOf<VectorTile::Section>(tile->sections))
+            for (auto* area : ItemsOf<VectorTile::PolyLine>(section->polylines)) {
+                int rings = 0;
+                for (auto* ring : *area->toCubicMultiPolygons(tile, true, false))
+                    rings += ring->containsPoint(onFace(place.position));
+                if (section->shapeType == VectorTile::ShapeType::Polygons && rings == 1)
+                    water += section->attribute_message_class->view();
+            }
+        EXPECT_EQ(water, place.water) << place.name;
+
+        TileCubic* terrainTile = tileAt(place.position, 4);
+        auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), terrainTile));
+        terrain->undoRowFilter({256, 256});
+        const auto [x, y] = terrainTile->localPointForCubicPoint(onFace(place.position));
+        const int height = valuesOf(terrain->matrice)[static_cast<int>(y * 256) * 256 + static_cast<int>(x * 256)];
+        EXPECT_TRUE(place.lowest <= height && height <= place.highest) << place.name << " at " << height;
+    }
+}
+
+TEST_F(MapData, LargeTownsComeFirst) {
+    const auto townsAround = [](int lod) {
+        std::set<std::string> names;
+        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt({8.55, 47.38}, lod)));
+        for (BaseBuffer* bytes : *tile->sections->objectAtIndex(0)->attributes)
+            names.insert(parseProtobufMessage<Geo::Locality>(bytes)->name->utf8());
+        return names;
+    };
+    EXPECT_TRUE(townsAround(2).contains("Zürich"));
+    EXPECT_FALSE(townsAround(2).contains("Zug"));
+    EXPECT_TRUE(townsAround(5).contains("Zug"));
+}
+
+}  // namespace

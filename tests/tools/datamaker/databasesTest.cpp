@@ -1,0 +1,99 @@
+#include "datamaker/databases.h"
+
+#include <gtest/gtest.h>
+
+#include "core/io/BaseFile.h"
+#include "core/text/BaseString.h"
+#include "datamaker/sources.h"
+#include "fixtures/TemporaryFolder.h"
+
+namespace {
+
+class DataMaker : public testing::Test {
+protected:
+    void writeSource(const char* name, const std::string& text) {
+        ASSERT_TRUE(BaseFile::writeStringToFile(str(folder.path(name)), str(text)));
+    }
+
+    static std::string airspacesWith(const std::string& properties, const std::string& geometry) {
+        return R"({"features": [{"properties": {"type": "CTR", "remark": [1]}, "geometry": )" + triangle +
+               R"(}, {"properties": {)" + properties + R"(}, "geometry": )" + geometry + "}]}";
+    }
+
+    /// Without the folder's name.
+    std::string errorOf(void (*write)(const Sources&, const std::string&)) {
+        try {
+            write({folder.path(), folder.path("ne_"), folder.path("relief.cdf"), folder.path("picture.jpg")}, output);
+            return "";
+        } catch (const SourceError& error) {
+            EXPECT_FALSE(BaseFile::fileExistsAtPath(str(output))) << error.what();
+            return std::string(error.what()).substr(folder.path().size() + 1);
+        }
+    }
+
+    static inline const std::string triangle =
+        R"({"type": "Polygon", "coordinates": [[[8,47], [9,47], [9,48], [8,47]]]})";
+
+    BaseAutoreleaseInstance pool;
+    TemporaryFolder folder;
+    const std::string output = folder.path("made.vtdb");
+};
+
+TEST_F(DataMaker, SameSourcesGiveTheSameBytes) {
+    writeSource("airspaces.geojson",
+                airspacesWith(R"("name": "Second", "upper_alt": 900)",
+                              R"({"type": "MultiPolygon", "coordinates": [[[[1,1], [2,1], [2,2], [1,1]]]]})"));
+    ASSERT_EQ(errorOf(writeAirspaces), "");
+    const std::string first = contentsOfSource(output);
+    EXPECT_NE(first.find("Second"), std::string::npos);
+    ASSERT_EQ(errorOf(writeAirspaces), "");
+    EXPECT_TRUE(contentsOfSource(output) == first);
+}
+
+TEST_F(DataMaker, MalformedAirspaceIsNamed) {
+    const auto polygon = [](const std::string& ring) {
+        return R"({"type": "Polygon", "coordinates": [)" + ring + "]}";
+    };
+    const struct {
+        std::string properties, geometry, error;
+    } cases[] = {
+        {R"("type": "Zone")", triangle, R"("Zone" is no value for "type")"},
+        {R"("upper_alt": "FL95")", triangle, R"("FL95" is no value for "upper_alt")"},
+        {"", R"({"type": "Point", "coordinates": [8, 47]})", "is no polygon"},
+        {"", polygon(""), "lacks coordinates"},
+        {"", polygon("[[8,47], [9,47], [9,48], [8,48]]"), "has a ring that is not closed"},
+        {"", polygon("[[8,47], [47,98], [9,48], [8,47]]"), "has a position that is not on the Earth"},
+        {"", polygon("[[-120,0], [120,0], [0,40], [-120,0]]"), "The area is too large for one face of the cube"},
+    };
+    for (const auto& c : cases) {
+        writeSource("airspaces.geojson", airspacesWith(c.properties, c.geometry));
+        EXPECT_EQ(errorOf(writeAirspaces), "airspaces.geojson, feature 2: " + c.error);
+    }
+    writeSource("airspaces.geojson", R"({"features": [)");
+    EXPECT_EQ(errorOf(writeAirspaces), "airspaces.geojson: is no valid JSON");
+}
+
+TEST_F(DataMaker, MalformedLineIsNamed) {
+    const struct {
+        const char *line, *error;
+    } cases[] = {
+        {"LSZH\tlarge\t47.5\t8.5x\t1417\tZurich", "\"8.5x\" is no number"},
+        {"LSZH\thuge\t47.5\t8.5\t1417\tZurich", "\"huge\" is unknown"},
+        {"LSZH\tlarge\t47.5\t8.5\t1417", "column 6 is missing"},
+        {"\t8202\t197\t\t1", "a runway comes before the first aerodrome"},
+    };
+    for (const auto& c : cases) {
+        writeSource("airports.tsv", std::string("# remark\n") + c.line + "\n");
+        EXPECT_EQ(errorOf(writeWaypoints), std::string("airports.tsv, line 2: ") + c.error);
+    }
+}
+
+TEST_F(DataMaker, MissingOrForeignFileIsNamed) {
+    writeSource("relief.cdf", "CDF\x01");
+    writeSource("picture.jpg", "none");
+    EXPECT_EQ(errorOf(writeTerrain), "relief.cdf: is no grid of 4320 x 2161 heights");
+    EXPECT_EQ(errorOf(writeSatellitePicture), "picture.jpg: is no colour picture of the whole Earth");
+    EXPECT_EQ(errorOf(writeOffRouteAltitudes), "highest-ground.tsv: can't be read");
+}
+
+}  // namespace
