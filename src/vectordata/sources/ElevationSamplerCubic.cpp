@@ -75,7 +75,9 @@ ElevationSamplerCubic* ElevationSamplerCubic::create(VDDatabaseSourceAbstract* s
 
 ElevationSamplerCubic::ElevationSamplerCubic(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity)
     : source_(source), cacheCapacity_(cacheCapacity) {
-    NotificationCenter::subscribe(this, "kMsgVectorTileUpdated"_S, &ElevationSamplerCubic::tilesUpdated);
+    // The first metadata makes the tiles readable that the source has kept from before.
+    for (BaseString* name : {"kMsgVectorTileUpdated"_S, "kMsgVectorMetadataDownloaded"_S})
+        NotificationCenter::subscribe(this, name, &ElevationSamplerCubic::sourceUpdated);
     NotificationCenter::subscribe(this, "UIApplicationDidReceiveMemoryWarningNotification"_S,
                                   [this](NotificationMessage&) { forgetTiles([](uint64_t) { return true; }); });
 }
@@ -214,7 +216,7 @@ Elevation::Tile* ElevationSamplerCubic::loadTile(TileCubic* tile, Elevation::Gri
     }
 }
 
-void ElevationSamplerCubic::tilesUpdated(NotificationMessage& message) {
+void ElevationSamplerCubic::sourceUpdated(NotificationMessage& message) {
     if (message.sender() != source_.get()) return;
     std::vector<uint64_t> ids;
     for (const auto* id : message.data->itemsForKey<BaseNumber>("id"_S))

@@ -13,7 +13,7 @@ class TileCubic;
 
 /// Answers questions about the terrain from the finest elevation tiles of a source, by the nearest cell of their grids.
 ///
-/// Any thread may ask. When the source gets new tiles it posts "kElevationVectorDidUpdateNotification".
+/// Any thread may ask. When the source gets new tiles or metadata it posts "kElevationVectorDidUpdateNotification".
 class ElevationSamplerCubic final : public Object<"ElevationSamplerCubic", ElevationSampler> {
 public:
     /// Opens the source and keeps that many decoded tiles. Null when it can't be opened, and when it holds no terrain
@@ -48,7 +48,7 @@ private:
     /// False when a tile is missing.
     bool extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face, const Layer& layer);
     Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile);
-    void tilesUpdated(NotificationMessage& message);
+    void sourceUpdated(NotificationMessage& message);
     void forgetTiles(const std::function<bool(uint64_t id)>& isOutdated);
 
     const Retained<VDDatabaseSourceAbstract> source_;

@@ -249,6 +249,23 @@ TEST_F(VectorTiles, WorkersThatShareAnAncestorMakeWhatOneAloneMakesWhileTheReade
     EXPECT_EQ(sideBySide, inTurn);
 }
 
+TEST(DecodedTileCache, TheSameBytesAreDecodedOnceHoweverManyWorkersWantThem) {
+    const DecodedTileCache<BaseBuffer> cache;
+    std::atomic<int> decoded = 0;
+    inParallel(4, [&](int) {
+        for (int turn = 0; turn < 100; ++turn) {
+            BaseAutoreleaseInstance pool;
+            BaseBuffer* blob = bytesOf(turn % 2 ? "odd" : "even");
+            const auto decode = [&] {
+                ++decoded;
+                return blob;
+            };
+            EXPECT_EQ(cache.objectForBlob(blob, decode)->view(), blob->view());
+        }
+    });
+    EXPECT_EQ(decoded, 2);
+}
+
 TEST_F(VectorTiles, NewMetadataBringsNewReadersUnlessItIsUnusable) {
     built(landscape());
     LoggedMessages log(LogLevel::Error);
