@@ -102,10 +102,11 @@ Polygons* markedAsArea(Polygons* polygons, int64_t rowId, std::span<const long l
     return polygons;
 }
 
-/// True to a fifth of a texel of the tile.
+/// True to a fifth of a texel of the tile, or to a ten-thousandth of the radius: with thousands of corners, a NOTAM of
+/// 999 NM would become millions of triangles for each tile.
 Polygons* circleAround(const CubicGeoPointT<double>& centre, double radius, const TileCubic* tile) {
     if (std::isnan(centre.u) || radius > 180 * metresPerDegree) throwException("Circle is not on the globe"_S);
-    const double tolerance = 0.2 * metresPerDegree * 90 / std::ldexp(1024, tile->lod);
+    const double tolerance = std::max(0.2 * metresPerDegree * 90 / std::ldexp(1024, tile->lod), radius / 10'000);
     auto* circle = make<BasePolygonT<VEVector3d>>();
     GeoCalculus::appendArc(circle, centre.toCartesian(), radius, radius, 0, 359.999, true, tolerance);
     circle->removeLastPoints(1);
