@@ -60,8 +60,8 @@ void VDDatabaseServerSource::observeSettings() {
             this, key, [=](ConfigurationMessage&) { readRewriting(); }, NotifySubscriberThread);
     readRewriting();
 
-    const Retained<BaseString> tagKey = formatted("%s.%s", "VoskelTileLayerTag", layerText_.get());
-    const auto followTag = [this, settings, tagKey](ConfigurationMessage&) {
+    BaseString* tagKey = formatted("%s.%s", "VoskelTileLayerTag", layerText_.get());
+    const auto followTag = [this, settings, tagKey = Retained(tagKey)](ConfigurationMessage&) {
         userTag_.set(settings->getStringValue(tagKey));
         tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
     };
