@@ -55,11 +55,11 @@ private:
     double random() { return std::uniform_real_distribution<>()(engine_); }
 
     /// In a tile's local coordinates.
-    std::vector<BasePointT<double>> raggedRing(int corners, double radius) {
+    std::vector<BasePointT<double>> wavyRing(int corners, double radius) {
         const double x = random(), y = random();
         std::vector<BasePointT<double>> ring;
         for (int i = 0; i < corners; ++i) {
-            const double angle = 2 * std::numbers::pi * i / corners, reach = radius * (0.8 + 0.2 * random());
+            const double angle = 2 * std::numbers::pi * i / corners, reach = radius * (0.9 + 0.1 * std::sin(7 * angle));
             ring.push_back({x + reach * std::cos(angle), y + reach * std::sin(angle)});
         }
         return ring;
@@ -71,7 +71,7 @@ private:
         border->admin_level = 2;
         for (int i = 0; i < 60; ++i) {
             TileBuilder::Path path;
-            for (const auto& [x, y] : raggedRing(100, 0.1))
+            for (const auto& [x, y] : wavyRing(100, 0.1))
                 path.emplace_back(std::lround(x * 4096), std::lround(y * 4096));
             builder.addArea(make<OSM::Ocean>(), {path});
             builder.addLines(border, {path});
@@ -94,7 +94,7 @@ private:
         airspace->type = Aero::AirspaceType::CTR;
         for (int i = 0; i < 5; ++i) {
             std::vector<BaseGeoPoint> ring;
-            for (const auto& point : raggedRing(60, 0.5))
+            for (const auto& point : wavyRing(60, 0.5))
                 ring.push_back(tile->cartesianPointForLocalPoint(point).toGeoPoint());
             database_.addArea({ring}, airspace);
         }

@@ -18,12 +18,18 @@ struct Cell {
 double largestRatio(const GlobeView& view, const Cell& cell) {
     const double size = 1.0 / (1u << cell.lod);
     const double u0 = cell.x * size, v0 = cell.y * size, u1 = u0 + size, v1 = v0 + size;
-    const auto at = [&](double u, double v) {
-        return view.apparentAreaRatio(CubicGeoPointT<double>{cell.face, u, v}.toCartesian());
-    };
+    const auto at = [&](double u, double v) { return CubicGeoPointT<double>{cell.face, u, v}.toCartesian(); };
+    const GlobeView::Vector corners[] = {at(u0, v0), at(u0, v1), at(u1, v1), at(u1, v0)};
     const auto nearest = view.nearestGround().toCubic(cell.face);  // NaN behind the face, which gives 0
-    return std::max({at(u0, v0), at(u0, v1), at(u1, v1), at(u1, v0), at(u0 + size / 2, v0 + size / 2),
-                     at(std::clamp(nearest.u, u0, u1), std::clamp(nearest.v, v0, v1))});
+
+    double ratio = std::max(view.apparentAreaRatio(at(u0 + size / 2, v0 + size / 2)),
+                            view.apparentAreaRatio(at(std::clamp(nearest.u, u0, u1), std::clamp(nearest.v, v0, v1))));
+    for (const auto& corner : corners) ratio = std::max(ratio, view.apparentAreaRatio(corner));
+    if (ratio > 0) return ratio;
+
+    // What is nearest on the face need not be so on the globe: an edge may still cut through a corner of the view.
+    for (std::size_t i = 0; i < 4; ++i) ratio = std::max(ratio, view.ratioAlongEdge(corners[i], corners[(i + 1) % 4]));
+    return ratio;
 }
 
 void addChildren(const Cell& cell, std::vector<Cell>& cells) {

@@ -52,4 +52,11 @@ double GlobeView::apparentAreaRatio(const Vector& point) const {
     return planeDepth * planeDepth * facing / (depth * depth * depth);
 }
 
+double GlobeView::ratioAlongEdge(const Vector& from, const Vector& to) const {
+    const Vector normal = from.cross(to - from).normalized();
+    const Vector foot = (nearestGround_ - normal * normal.dot(nearestGround_)).normalized();
+    const bool isBetween = from.cross(foot).dot(normal) > 0 && foot.cross(to).dot(normal) > 0;
+    return isBetween ? apparentAreaRatio(foot) : 0;
+}
+
 double GlobeView::levelForRatio(double ratio) const { return std::floor(0.5 * std::log2(ratio) - levelOffset_ + 0.5); }

@@ -23,6 +23,8 @@ public:
     /// By how much the perspective enlarges a small area around a point of the globe, on the plane through the globe's
     /// centre that faces the camera. 0 outside the view cone and behind the horizon.
     double apparentAreaRatio(const Vector& point) const;
+    /// The ratio where the great circle between two points comes nearest to the camera; 0 when that is at an end.
+    double ratioAlongEdge(const Vector& from, const Vector& to) const;
     /// How often the top tile must be halved for ground with that ratio.
     double levelForRatio(double ratio) const;
 

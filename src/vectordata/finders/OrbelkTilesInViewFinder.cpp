@@ -17,10 +17,18 @@ double largestRatio(const GlobeView& view, const BaseGeoRect& rect) {
     const BaseGeoPoint centre{(rect.west + rect.east) / 2, (rect.south + rect.north) / 2};
     const BaseGeoPoint nearest = view.nearestGround().toGeoPoint();
     const double nearestLongitude = degreesFrom(centre.longitude - 180, nearest.longitude);
-    return std::max(
+    const double ratio = std::max(
         {at(rect.west, rect.south), at(rect.west, rect.north), at(rect.east, rect.north), at(rect.east, rect.south),
          at(centre.longitude, centre.latitude),
          at(std::clamp(nearestLongitude, rect.west, rect.east), std::clamp(nearest.latitude, rect.south, rect.north))});
+    if (ratio > 0) return ratio;
+
+    // A meridian comes nearest further towards the pole, and may cut through a corner of the view there.
+    const auto alongMeridian = [&](double longitude) {
+        return view.ratioAlongEdge(BaseGeoPoint{longitude, rect.south}.toCartesian(),
+                                   BaseGeoPoint{longitude, rect.north}.toCartesian());
+    };
+    return std::max(alongMeridian(rect.west), alongMeridian(rect.east));
 }
 
 /// The grid's level of the tiles that are left when the top tile is halved that many times.

@@ -32,21 +32,23 @@ std::vector<TileAbstract*> tilesAt(AbstractTilesInViewFinder* finder, const Vect
     return tiles;
 }
 
-TEST(TilesInViewFinder, TheGroundInViewHasOneTileOfEachGrid) {
-    const BaseGeoPoint places[] = {{8.5, 47.4}, {45.01, 35.2}, {179.99, -17}, {-70, 89.5}};
+TEST(TilesInViewFinder, TheGroundInViewHasOneTileOfEachGridUpToTheRimOfTheView) {
+    const BaseGeoPoint places[] = {{8.5, 47.4}, {45.01, 35.2}, {179.99, -17}, {-70, 89.5}, {130, -68}};
     AbstractTilesInViewFinder* finders[] = {make<CubicTilesInViewFinder>(1024), make<OrbelkTilesInViewFinder>(512)};
     for (auto* finder : finders)
         for (const BaseGeoPoint& place : places)
-            for (const double distance : {60e3, 1000e3}) {
+            for (const double distance : {60e3, 700e3, 2000e3}) {
                 BaseAutoreleaseInstance pool;
                 lookDown(finder, place, distance);
-                for (const double reach : {0.1, 0.6})
-                    for (double bearing = 7; bearing < 360; bearing += 60) {
-                        Vector point;
-                        GeoCalculus::directGeodeticCartesian(place.toCartesian(), reach * distance, bearing, &point);
-                        EXPECT_EQ(tilesAt(finder, point).size(), 1u)
-                            << finder->getClass() << ' ' << place.longitude << ' ' << distance << ' ' << bearing;
-                    }
+                const double rim =
+                    (std::asin((1 + distance / earthRadius) * std::sqrt(0.5)) - std::atan(1)) * earthRadius;
+                for (int step = 0; step < 90; ++step) {
+                    Vector point;
+                    GeoCalculus::directGeodeticCartesian(place.toCartesian(), step % 9 ? 0.999 * rim : 0.3 * rim,
+                                                         step * 4 + 1, &point);
+                    EXPECT_EQ(tilesAt(finder, point).size(), 1u)
+                        << finder->getClass() << ' ' << place.longitude << ' ' << distance << ' ' << step;
+                }
                 EXPECT_TRUE(tilesAt(finder, place.toCartesian() * -1).empty());
                 for (auto* tile : *finder->prefetchTiles()) EXPECT_FALSE(finder->tilesInView()->containsObject(tile));
             }
