@@ -100,3 +100,8 @@ list(APPEND resource_files ${icons})
 embed_files(resources ${resource_files})
 add_dependencies(resources world)
 list(APPEND VENDRAMIX_LAYERS resources)
+
+# For programs that have no resources: on Linux the foundation looks for a table of them.
+if(NOT WIN32)
+    embed_files(no_resources)
+endif()

@@ -13,10 +13,12 @@ namespace {
 /// Calls `take` with the raw value of each of the first elements of a packed run.
 template <class Take>
 void readElements(Bytes run, std::size_t count, const FieldDefinition& field, Take take) {
-    WireReader reader(run);
     if (field.wireType != WireType::Varint) {
-        while (count-- > 0) take(reader.parseNumber(field.wireType));
-    } else if (field.type == FieldType::Bool) {
+        for (WireReader reader(run); count > 0; --count) take(reader.parseNumber(field.wireType));
+        return;
+    }
+    WireReader reader(run);  // never passed on, so that it stays in registers
+    if (field.type == FieldType::Bool) {
         while (count-- > 0) take(reader.readVarInt() != 0);
     } else if (field.signMode == SignMode::ZigZag32) {  // coordinates and heights: nearly all bytes of a tile
         while (count-- > 0) take(decodeSign(reader.readVarInt(), SignMode::ZigZag32));

@@ -17,17 +17,6 @@ Bytes unreadBytes(BaseBuffer* buffer) {
 
 void WireReader::fail(const char* error) { throwException(str(error)); }
 
-uint64_t WireReader::readLongVarInt() {
-    uint64_t value = 0;
-    for (int shift = 0; shift < 64; shift += 7) {
-        if (cursor == end) fail("Unexpected end of data in readVarInt");
-        const uint64_t byte = *cursor++;
-        value |= (byte & 0x7F) << shift;
-        if (byte < 0x80) return value;
-    }
-    fail("Varint of more than ten bytes in readVarInt");
-}
-
 uint64_t WireReader::readFixed(WireType wireType) {
     constexpr const char* cut = "Unexpected end of data in parseNumber";
     if (wireType == WireType::EightBytes) return byteOrder::littleEndian<uint64_t>(take(8, cut).data());

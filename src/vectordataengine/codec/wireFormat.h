@@ -41,7 +41,17 @@ public:
     bool atEnd() const { return cursor == end; }
     const uint8_t* position() const { return cursor; }
 
-    uint64_t readVarInt() { return cursor != end && *cursor < 0x80 ? *cursor++ : readLongVarInt(); }
+    uint64_t readVarInt() {
+        if (cursor != end && *cursor < 0x80) return *cursor++;
+        uint64_t value = 0;
+        for (int shift = 0; shift < 64; shift += 7) {
+            if (cursor == end) fail("Unexpected end of data in readVarInt");
+            const uint64_t byte = *cursor++;
+            value |= (byte & 0x7F) << shift;
+            if (byte < 0x80) return value;
+        }
+        fail("Varint of more than ten bytes in readVarInt");
+    }
     Tag readTag() {
         const uint64_t tag = readVarInt();
         return {static_cast<uint32_t>(tag >> 3), static_cast<WireType>(tag & 7)};
@@ -58,7 +68,6 @@ public:
     bool skipValue(WireType wireType);
 
 private:
-    uint64_t readLongVarInt();
     uint64_t readFixed(WireType wireType);
     Bytes readDelimited(const char* error) { return take(readVarInt(), error); }
     Bytes take(uint64_t length, const char* error) {
