@@ -4,6 +4,7 @@
 #include "fixtures/HostedMap.h"
 #include "server/SampleServer.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
+#include "vectorengine/debug/renderingPaths.h"
 
 namespace {
 
@@ -115,6 +116,23 @@ TEST_F(HostInterface, TheButtonSwitchesBetweenChartAndSatellitePicture) {
     click(mapTypeButton);
     EXPECT_EQ(ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S), 1);
     EXPECT_TRUE(framesUntil([&] { return colorAt(middle) == chartGround && differingPixels(picture(), chart) == 0; }));
+}
+
+TEST_F(HostInterface, TheRunningMapLooksAndAnswersTheSameWithItsLayersOnTheCanvas) {
+    startWithMark();
+    settle();
+    const ScenePicture throughEngine = picture();
+    layerModeSwitchRequested = true;
+    drag({100, 100}, {40, 130});
+    ASSERT_FALSE(layersUseVectorEngine);
+    EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
+    drag({40, 130}, {100, 100});
+    settle();
+    picture().keepAs("map with canvas");
+    EXPECT_LT(differingPixels(picture(), throughEngine), 100);
+
+    layerModeSwitchRequested = true;
+    frame();
 }
 
 TEST_F(HostInterface, AfterAWildRideThePictureAtRestIsTheOneThatARestartShows) {
