@@ -29,6 +29,8 @@ public:
     bool isAtEnd() const { return next_ == end_; }
     const char* next() const { return next_; }
 
+    bool followsReferences = true;
+
 private:
     enum class List { Closed, HasBadItem, IsBroken };
     template <class ScanItem>
@@ -76,9 +78,10 @@ private:
     std::array<Retained<BaseString>, 128> sharedKeys_;
 };
 
-BaseObject* JSONParser::parse(std::string_view text, bool relaxed) {
+BaseObject* JSONParser::parse(std::string_view text, bool relaxed, bool followsReferences) {
     if (text.empty()) return nullptr;
     Parser parser(text, relaxed);
+    parser.followsReferences = followsReferences;
     BaseObject* root = parser.scanValue();
     if (!root) {
         logError("Invalid JSON string");
@@ -97,6 +100,10 @@ BaseObject* JSONParser::parseJSON(BaseString* text, bool relaxed) {
 BaseObject* JSONParser::parseJSON(BaseBuffer* bytes, bool relaxed) {
     BaseAutoreleaseInstance pool;
     return bytes ? pool.keep(parse(bytes->view(), relaxed)) : nullptr;
+}
+
+BaseObject* JSONParser::parseForeignJSON(BaseBuffer* bytes) {
+    return bytes ? parse(bytes->view(), true, false) : nullptr;
 }
 
 BaseObject* JSONParser::Parser::scanValue() {
@@ -283,7 +290,7 @@ BaseObject* JSONParser::Parser::valueOfMarkedString(BaseString* string) {
     content.remove_suffix(1);
     constexpr std::string_view bytesMark = "\033B64(", referenceMark = "\033OBJ(0x";
     if (content.starts_with(bytesMark)) return base64DecodeString(str(content.substr(bytesMark.size())))->mutableCopy();
-    if (!content.starts_with(referenceMark)) return string;
+    if (!followsReferences || !content.starts_with(referenceMark)) return string;
 
     uintptr_t address = 0;
     const auto [end, error] =

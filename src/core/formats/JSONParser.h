@@ -13,8 +13,10 @@ public:
     /// Null for damaged text, with the reason in the log, and silently for none at all.
     static BaseObject* parseJSON(BaseString* text, bool relaxed);
     static BaseObject* parseJSON(BaseBuffer* bytes, bool relaxed);
+    /// Relaxed text from a file or a server, which has no business with our objects: references stay strings.
+    static BaseObject* parseForeignJSON(BaseBuffer* bytes);
 
 private:
     class Parser;
-    static BaseObject* parse(std::string_view text, bool relaxed);
+    static BaseObject* parse(std::string_view text, bool relaxed, bool followsReferences = true);
 };

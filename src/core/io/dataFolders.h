@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/settings/ConfigurationManager.h"
 
@@ -23,6 +24,12 @@ inline BaseString* instrumentApproachDocumentsFolderPath() {
 }
 inline BaseString* visualApproachDocumentsFolderPath() {
     return StoragePaths::getPathForKey("vsk_sp_path_key_visual_approach_documents"_S);
+}
+
+/// A file in the folder of the user's waypoints, unless that key names a file itself.
+inline BaseString* userWaypointDatabasePath() {
+    BaseString* path = userWaypointsFolderPath();
+    return make<BaseFile>(path)->isDirectory() ? path->stringByAppendingPathComponent("user_waypoints.db"_S) : path;
 }
 
 /// Full paths.

@@ -31,6 +31,15 @@ bool hasTables(SQLWrapper* database) {
     return names && names->count() > 0;
 }
 
+bool discard(BaseFile* file, uint8_t mode) {
+    if (!(mode & SQLMode::KeepDamagedFile)) return file->setLength(0);
+    BaseString* path = file->getPath();
+    BaseString* aside =
+        BaseFile::uniquePath(path->stringByDeletingLastPathComponent(), path->lastPathComponent(), "damaged"_S);
+    logWarning("The database %S is damaged, and is kept as %S", path, aside);
+    return BaseFile::movePath(path, aside);
+}
+
 }  // namespace
 
 // Opening and closing
@@ -73,7 +82,8 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     std::unique_lock lock(reference->mutex);
     SQLWrapper* living = reference->target.get();
     if (living && !living->connection()) living = nullptr;  // somebody closed it for all
-    if (living && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly))) {
+    const bool isShared = !(mode & SQLMode::Unshared);
+    if (living && isShared && (isReadOnly || !(living->mode_ & SQLMode::ReadOnly))) {
         lock.unlock();  // whoever keeps the database busy may want to open it once more
         return !check || living->passes(check) ? living : nullptr;
     }
@@ -85,10 +95,10 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
     if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
         database->close();
-        isFine = (isEmpty || file->setLength(0)) && database->openDB() && database->passesAsOneTransaction(creation) &&
+        isFine = (isEmpty || discard(file, mode)) && database->openDB() && database->passesAsOneTransaction(creation) &&
                  database->passes(isUsable);
     }
-    if (isFine) reference->target = database;
+    if (isFine && isShared) reference->target = database;
     return isFine ? database : nullptr;
 }
 

@@ -22,6 +22,8 @@ enum Flag : uint8_t {
     Keep8Statements = 8,
     Keep16Statements = 16,
     Keep32Statements = 24,
+    KeepDamagedFile = 32,  ///< for what the user made: a file that begins anew is first moved aside, as "NAME.damaged"
+    Unshared = 64,         ///< a connection of its own, with its own transactions, to the file that is there now
 };
 }  // namespace SQLMode
 

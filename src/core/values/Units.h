@@ -6,6 +6,8 @@
 
 #include "core/values/BaseNumber.h"
 
+constexpr double metresPerFoot = 0.3048, metresPerNauticalMile = 1852;
+
 /// One unit of a physical quantity. Conversions only multiply, also those of temperatures.
 struct Unit {
     double toBase;    ///< base units in one of these

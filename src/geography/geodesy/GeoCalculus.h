@@ -29,6 +29,11 @@ public:
     static void inverseGeodetic(const BaseGeoPoint& from, const BaseGeoPoint& to, double* distance,
                                 double* initialBearing = nullptr, double* finalBearing = nullptr,
                                 GeodeticMethod method = GeodeticMethod::GreatCircle);
+    static double distanceBetween(const BaseGeoPoint& from, const BaseGeoPoint& to) {
+        double distance = 0;
+        inverseGeodetic(from, to, &distance);
+        return distance;
+    }
     static void inverseGeodeticCartesian(const CartesianGeoPointT<double>& from, const CartesianGeoPointT<double>& to,
                                          double* distance, double* initialBearing = nullptr,
                                          double* finalBearing = nullptr,

@@ -1,0 +1,237 @@
+#include "aeronautics/wp/WaypointsDatabase.h"
+
+#include <algorithm>
+
+#include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
+#include "aeronautics/wp/WaypointsLoaderVector.h"
+#include "core/io/CloudFoldersManager.h"
+#include "core/io/dataFolders.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/values/Units.h"
+#include "geography/geodesy/GeoCalculus.h"
+#include "vectorengine/data/VEDataKind.h"
+
+namespace {
+
+ConfigurationManager* settings() { return ConfigurationManager::sharedInstance(); }
+
+/// Null, with a warning, for a file that can't be used.
+WaypointsLoaderAbstract* openLoader(BaseString* path, VEDataKind kind) {
+    WaypointsLoaderAbstract* loader = nullptr;
+    if (path->hasSuffix(".db"_S)) loader = make<WaypointsLoaderLegacy>();
+    if (path->hasSuffix(".vtdb"_S)) loader = make<WaypointsLoaderVector>(static_cast<uint8_t>(kind));
+    if (!loader) {
+        logWarning("Unsupported database format at path %S. Will be ignored", path);
+        return nullptr;
+    }
+    if (!loader->open(path)) {
+        logWarning("An error occured while loading database at path %S. Will be ignored", path);
+        return nullptr;
+    }
+    if (kind == VEDataKind::kBuiltinWaypoint)
+        logInfo("Loaded built-in database at path %S", path);
+    else
+        logInfo("Loaded cloud database at path %S", path);
+    return loader;
+}
+
+/// Metres.
+double minimumRunwayLength(int32_t filter) {
+    constexpr double feet[] = {0, 1000, 1500, 2000, 2500, 3000, 4000, 5000, 7000, 10000};
+    return filter >= 0 && filter < std::ssize(feet) ? feet[filter] * metresPerFoot : 0;
+}
+
+}  // namespace
+
+WaypointsDatabase* WaypointsDatabase::shared() { return sharedInstance<WaypointsDatabase>(); }
+
+WaypointsDatabase::WaypointsDatabase() : WaypointsDatabase(CloudFoldersManager::sharedManager()) {}
+
+WaypointsDatabase::WaypointsDatabase(CloudFoldersManager* folders) : folders_(folders) {
+    setFilteredMask(static_cast<uint32_t>(settings()->getIntegerValue("filteredMask"_S)), false);
+    setRunwaysFilter(settings()->getIntValue("runwaysFilter"_S), settings()->getBoolValue("pavedRunwayOnly"_S), false);
+    openSources();
+    NotificationCenter::subscribe(this, "cloudFoldersHasChanged"_S, [this](NotificationMessage&) { reloadSources(); });
+    registerPayloadGetter(this);
+}
+
+WaypointsDatabase::~WaypointsDatabase() = default;
+
+// Sources
+
+void WaypointsDatabase::reloadSources() {
+    openSources();
+    announceChange();
+}
+
+void WaypointsDatabase::announceChange() { NotificationCenter::notify("waypoints_list_changed"_S, nullptr, this); }
+
+void WaypointsDatabase::openSources() {
+    BaseAutoreleaseInstance pool;
+    const std::lock_guard onlyOne(opening_);
+    Retained<WaypointsLoaderAbstract> builtIn;
+    Loaders cloud;
+    BaseArray* localFiles = orEmpty(waypointDatabaseFiles());
+    for (BaseString* path :
+         ItemsOf<BaseString>(folders_->localFilesOfKind("waypoints"_S, "__Current_Group__"_S, true))) {
+        const bool isLocal = localFiles->containsObject(path);
+        if (isLocal && path->hasSuffix(".db"_S)) continue;
+        if (isLocal && path->hasSuffix("waypoints.vtdb"_S))
+            builtIn = openLoader(path, VEDataKind::kBuiltinWaypoint);
+        else if (auto* loader = openLoader(path, VEDataKind::kCloudWaypoint))
+            cloud.emplace_back(loader);
+    }
+    if (!builtIn && !embedded_)
+        embedded_ =
+            openLoader(orEmpty(StoragePaths::filePathFromResources("waypoints.vtdb"_S)), VEDataKind::kBuiltinWaypoint);
+    const Retained<WaypointsLoaderUserDatabase> user =
+        user_ ? user_.get() : WaypointsLoaderUserDatabase::openUserDatabase();
+
+    const std::lock_guard lock(mutex_);
+    builtIn_ = builtIn ? builtIn : embedded_;
+    cloud_ = std::move(cloud);
+    user_ = user;
+}
+
+WaypointsDatabase::Loaders WaypointsDatabase::loadersOf(uint32_t sources) {
+    const std::lock_guard lock(mutex_);
+    Loaders loaders;
+    if (sources & BuiltIn && builtIn_) loaders.push_back(builtIn_);
+    if (sources & Cloud) loaders.insert(loaders.end(), cloud_.begin(), cloud_.end());
+    if (sources & User && user_) loaders.emplace_back(user_);
+    return loaders;
+}
+
+// Queries
+
+WaypointRecords* WaypointsDatabase::getWaypointsAround(const BaseGeoPoint& location, double radius, uint32_t sources,
+                                                       uint32_t typeFilter, BaseArray* typeList) {
+    const WaypointTypes types = wantedTypes(typeFilter, typeList);
+    auto* records = make<WaypointRecords>();
+    for (const auto& loader : loadersOf(sources))
+        records->addObjectsFromArray(loader->waypointsAround(location, radius, types));
+    if (typeFilter & ByRunways) applyRunwayFilter(records);
+    const auto distanceOf = [](BaseObject* record) {
+        return static_cast<BaseDictionary*>(record)->doubleForKey("current_distance"_S);
+    };
+    records->sortUsingComparator([&](BaseObject* a, BaseObject* b) { return distanceOf(a) < distanceOf(b); });
+    return records;
+}
+
+WaypointRecords* WaypointsDatabase::search(BaseString* text, uint32_t searchFlags, uint32_t sources,
+                                           BaseString* country, uint32_t typeFilter, BaseArray* typeList) {
+    const WaypointTypes types = wantedTypes(typeFilter, typeList);
+    auto* records = make<WaypointRecords>();
+    for (const auto& loader : loadersOf(sources))
+        records->addObjectsFromArray(loader->searchText(text, searchFlags, country, types));
+    if (typeFilter & ByRunways) applyRunwayFilter(records);
+    return records;
+}
+
+BaseDictionary* WaypointsDatabase::findWaypointNear(BaseString* identifier, const BaseGeoPoint& location,
+                                                    double radius) {
+    BaseAutoreleaseInstance pool;
+    BaseDictionary* nearest = nullptr;
+    Retained<WaypointsLoaderAbstract> itsSource;
+    for (const auto& loader : loadersOf(AllSources)) {
+        for (BaseDictionary* record : *loader->searchText(identifier, 0, nullptr, {})) {
+            const double distance = GeoCalculus::distanceBetween(location, locationOfRecord(record));
+            if (nearest ? !(distance < radius) : !(distance <= radius)) continue;
+            nearest = record;
+            itsSource = loader;
+            radius = distance;
+        }
+    }
+    return nearest ? pool.keep(addDetails(itsSource->extraAttributes(nearest))) : nullptr;
+}
+
+BaseDictionary* WaypointsDatabase::addDetails(BaseDictionary* record, uint32_t sources) {
+    auto* detailed = static_cast<BaseDictionary*>(orEmpty(record)->copy(ShareValues));
+    for (const auto& loader : loadersOf(sources)) {
+        BaseDictionary* details = loader->details(detailed);
+        detailed->addEntriesFromDictionary(details);
+        if (details->count() > 0) break;
+    }
+    return detailed;
+}
+
+BaseString* WaypointsDatabase::customCategoryName(int32_t index) {
+    const Loaders user = loadersOf(User);
+    return user.empty() ? nullptr : static_cast<WaypointsLoaderUserDatabase*>(user[0].get())->customCategoryName(index);
+}
+
+BaseDictionary* WaypointsDatabase::payloadForFeature(uint8_t loaderType, uint64_t mortonId) {
+    for (const auto& loader : loadersOf(AllSources))
+        if (BaseDictionary* payload = loader->payloadForFeature(loaderType, mortonId)) return payload;
+    return nullptr;
+}
+
+// Filters
+
+WaypointsDatabase::Filters WaypointsDatabase::filters() {
+    const std::lock_guard lock(mutex_);
+    return filters_;
+}
+
+void WaypointsDatabase::setFilteredMask(uint32_t mask, bool store) {
+    {
+        const std::lock_guard lock(mutex_);
+        if (std::exchange(filters_.mask, mask) == mask || !store) return;
+    }
+    settings()->setValue("filteredMask"_S, mask);
+    announceChange();
+}
+
+void WaypointsDatabase::setRunwaysFilter(int32_t filter, bool pavedOnly, bool store) {
+    {
+        const std::lock_guard lock(mutex_);
+        const Filters before = std::exchange(filters_, {filters_.mask, filter, pavedOnly});
+        if ((before.runways == filter && before.pavedOnly == pavedOnly) || !store) return;
+    }
+    settings()->setValue("runwaysFilter"_S, filter);
+    settings()->setValue("pavedRunwayOnly"_S, pavedOnly);
+    announceChange();
+}
+
+WaypointTypes WaypointsDatabase::wantedTypes(uint32_t typeFilter, BaseArray* typeList) {
+    using enum Waypoint_Type;
+    WaypointTypes types;
+    if (typeFilter & ListedTypes)
+        for (BaseObject* code : *orEmpty(typeList)) types.insert(Waypoint_Type{intValueOfObject(code)});
+    const uint32_t mask = filters().mask;
+    for (int32_t code = 0; code < static_cast<int32_t>(FirstCustom); ++code) {
+        const Waypoint_Type type{code};
+        const bool isFiltered = mask >> code & 1, isPlace = type == Mountain || type == Locality;
+        const uint32_t itsFlags =
+            (isFiltered ? FilteredTypes : 0u) | (isLandingSiteType(type) ? LandingSites : 0u) |
+            (isPlace || (isFiltered && isLandingSiteType(type)) ? PlacesAndFilteredLandingSites : 0u) |
+            (type <= SarIntermediate ? AeronauticalTypes : 0u);
+        if (typeFilter & itsFlags) types.insert(type);
+    }
+    return types;
+}
+
+void WaypointsDatabase::applyRunwayFilter(WaypointRecords* records) {
+    const Filters wanted = filters();
+    const double minimumLength = minimumRunwayLength(wanted.runways);
+    if (minimumLength == 0 && !wanted.pavedOnly) return;
+    const auto hasFittingRunway = [&](const Retained<WaypointsLoaderAbstract>& loader, BaseDictionary* airport) {
+        for (auto* runway : ItemsOf<BaseDictionary>(loader->runways(airport))) {
+            const int32_t surface = runway->intForKey("sfc_ty"_S);
+            const bool isPaved = surface == 1 || surface == 2;
+            if (runway->doubleForKey("len_ft"_S) * metresPerFoot >= minimumLength && (isPaved || !wanted.pavedOnly))
+                return true;
+        }
+        return false;
+    };
+    const Loaders loaders = loadersOf(AllSources);
+    records->removeObjectsPassingTest([&](BaseObject* item) {
+        BaseAutoreleaseInstance pool;
+        auto* record = static_cast<BaseDictionary*>(item);
+        if (typeOfRecord(record) != Waypoint_Type::Airport) return false;
+        return record->intForKey("main_runway_orientation"_S) <= 0 ||
+               std::ranges::none_of(loaders, [&](const auto& loader) { return hasFittingRunway(loader, record); });
+    });
+}

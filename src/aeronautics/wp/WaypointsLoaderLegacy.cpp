@@ -1,0 +1,178 @@
+#include "aeronautics/wp/WaypointsLoaderLegacy.h"
+
+#include "core/formats/JSONParser.h"
+#include "core/formats/scrambling.h"
+#include "core/sql/SQLCursor.h"
+#include "core/text/Format.h"
+#include "core/values/Base64.h"
+#include "core/values/BaseDate.h"
+#include "core/values/Units.h"
+#include "vectorengine/data/VEDataKind.h"
+
+using Loader = WaypointsLoaderLegacy;
+
+namespace {
+
+/// Opens up the row's "data", or else gives its lengths in metres too.
+BaseDictionary* convert(BaseDictionary* row) {
+    if (BaseString* data = row->stringForKey("data"_S); data && !data->isEmpty()) {
+        row->removeObjectForKey("data"_S);
+        row->addEntriesFromDictionary(Loader::decodeData(data));
+        return row;
+    }
+    constexpr std::pair<BaseString*, BaseString*> lengths[] = {
+        {"wid_ft"_S, "wid_m"_S}, {"len_ft"_S, "len_m"_S}, {"waypoint_elevation"_S, "waypoint_elevation_meters"_S}};
+    for (const auto& [inFeet, inMetres] : lengths)
+        if (auto* feet = row->objectForKey<BaseNumber>(inFeet))
+            row->setDoubleForKey(feet->doubleValue() * metresPerFoot, inMetres, unitKind::Distance);
+    return row;
+}
+
+WaypointRecords* convertAll(WaypointRecords* rows) {
+    for (BaseDictionary* row : *rows) {
+        BaseAutoreleaseInstance pool;
+        convert(row);
+    }
+    return rows;
+}
+
+/// Without words, an exact search leaves its text to the first parameter.
+BaseString* conditionFor(BaseString* column, const std::vector<BaseString*>* words) {
+    if (!words) return formatted("%S=?1", column);
+    auto* tests = make<BaseArray>();
+    for (BaseString* word : *words) tests->addObject(formatted("%S LIKE %#q", column, formatted("%%%S%%", word)));
+    return BaseString::componentsJoinedByString(tests, " AND "_S);
+}
+
+}  // namespace
+
+Loader::WaypointsLoaderLegacy() : Loader(static_cast<uint8_t>(VEDataKind::kCloudWaypoint)) {}
+
+bool Loader::open(BaseString* path) {
+    const auto hasWaypoints = [](SQLWrapper* file) { return file->hasColumn("waypoints"_S, "waypoint_id"_S); };
+    SQLWrapper* file =
+        SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Keep8Statements, {}, hasWaypoints);
+    if (file) useDatabase(file);
+    return file != nullptr;
+}
+
+BaseString* Loader::columnList() {
+    return formatted(
+        "id, waypoint_id, waypoint_name, waypoint_type, waypoint_longitude, waypoint_latitude, waypoint_elevation, "
+        "waypoint_elevation_meters, main_runway_orientation, weight, %d as wp_source",
+        sourceNumber);
+}
+
+BaseDictionary* Loader::decodeData(BaseString* text) {
+    return castToBaseDictionary(JSONParser::parseForeignJSON(descrambleBuffer(base64DecodeString(text))));
+}
+
+// Single rows
+
+void Loader::fillIndex(WaypointIndex& index) {
+    int64_t id = 0;
+    BaseGeoPoint position;
+    BaseString* identifier = nullptr;
+    BaseString* sql = "SELECT id, waypoint_longitude, waypoint_latitude, waypoint_id FROM waypoints;"_S;
+    for (SQLCursor row(database(), sql, &id, &position.longitude, &position.latitude, &identifier); row.hasRow; ++row)
+        index.add(id, position, orEmpty(identifier)->view());
+}
+
+BaseDictionary* Loader::recordInRow(int64_t row) {
+    return select(formatted("SELECT %S FROM waypoints WHERE id=?;", columnList()), row)->lastObject();
+}
+
+BaseDictionary* Loader::wholeRecordAt(uint64_t mortonId) {
+    return convertAll(select("SELECT * FROM waypoints WHERE waypoint_morton=? LIMIT 1;"_S, mortonId))->lastObject();
+}
+
+BaseDictionary* Loader::extraAttributes(BaseDictionary* record) {
+    auto* extended = static_cast<BaseDictionary*>(record->copy(ShareValues));
+    extended->addEntriesFromDictionary(
+        select("SELECT waypoint_country, waypoint_state, data FROM waypoints WHERE id=?"_S,
+               record->longLongForKey("id"_S))
+            ->lastObject());
+    return convert(extended);
+}
+
+// Searches
+
+WaypointRecords* Loader::searchText(BaseString* text, uint32_t searchFlags, BaseString* country,
+                                    const WaypointTypes& types) {
+    const bool byWords = searchFlags & waypointSearch::Words;
+    const std::vector<BaseString*> words = wordsOf(text), columns = searchedColumns(searchFlags);
+    if (byWords && words.empty()) return make<WaypointRecords>();
+    WaypointRecords* records = nullptr;
+    if (!byWords && columns == std::vector{"waypoint_id"_S}) {
+        records = recordsNamed(text, country);
+    } else {
+        auto* conditions = make<BaseArray>();
+        for (BaseString* column : columns) conditions->addObject(conditionFor(column, byWords ? &words : nullptr));
+        records = select(formatted("SELECT %S FROM waypoints WHERE (%S) AND (?2 IS NULL OR waypoint_country=?2)",
+                                   columnList(), BaseString::componentsJoinedByString(conditions, " OR "_S)),
+                         text, country);
+    }
+    return convertAll(keepWanted(records, types));
+}
+
+WaypointRecords* Loader::recordsNamed(BaseString* identifier, BaseString* country) {
+    BaseString* sql =
+        formatted("SELECT %S FROM waypoints WHERE id=?1 AND waypoint_id=?2 AND (?3 IS NULL OR waypoint_country=?3)",
+                  columnList());
+    auto* records = make<WaypointRecords>();
+    for (const int64_t row : rowsNamed(identifier)) records->addObjectsFromArray(select(sql, row, identifier, country));
+    return records;
+}
+
+WaypointRecords* Loader::waypointsOfCountry(BaseString* country, BaseString* state, const WaypointTypes& types) {
+    BaseString* sql = formatted(
+        "SELECT %S FROM waypoints WHERE waypoint_country=?1 AND (?2 IS NULL OR waypoint_state=?2)", columnList());
+    return keepWanted(select(sql, country, state), types);
+}
+
+WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* second) {
+    BaseString *atStart = formatted("%S%%", orEmpty(first)), *anywhere = formatted("%%%S", atStart);
+    if (!second)
+        return select("SELECT * FROM waypoints WHERE waypoint_id LIKE ? OR waypoint_name LIKE ?;"_S, atStart, anywhere);
+    BaseString* other = formatted("%%%S%%", second);
+    return select(
+        "SELECT * FROM waypoints WHERE (waypoint_id LIKE ? AND waypoint_name LIKE ?) OR (waypoint_id LIKE ? AND waypoint_name LIKE ?);"_S,
+        atStart, other, other, anywhere);
+}
+
+// Details
+
+WaypointRecords* Loader::runways(BaseDictionary* record) {
+    return hasRunways(typeOfRecord(record)) ? detailsIn("runways"_S, record) : nullptr;
+}
+
+WaypointRecords* Loader::frequencies(BaseDictionary* record) {
+    return hasFrequencies(typeOfRecord(record)) ? detailsIn("airports_frequencies"_S, record) : nullptr;
+}
+
+WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) {
+    const WaypointIndex& index =
+        (table == "runways"_S ? runwayIndex_ : frequencyIndex_).filledBy([&](WaypointIndex& empty) {
+            int64_t id = 0;
+            BaseString* field = nullptr;
+            for (SQLCursor row(database(), formatted("SELECT rowid, waypoint_id FROM %S;", table), &id, &field);
+                 row.hasRow; ++row)
+                empty.add(id, {}, orEmpty(field)->view());
+        });
+    auto* rows = make<WaypointRecords>();
+    for (const int64_t row : index.rowsNamed(orEmpty(identifier)->view()))
+        rows->addObjectsFromArray(
+            select(formatted("SELECT * FROM %S WHERE rowid=? AND waypoint_id=?;", table), row, identifier));
+    return rows;
+}
+
+WaypointRecords* Loader::detailsIn(BaseString* table, BaseDictionary* record) {
+    WaypointRecords* rows = rowsOfField(table, record->stringForKey("waypoint_id"_S));
+    for (BaseDictionary* row : *rows) row->removeObjectForKey("waypoint_id"_S);
+    return rows->count() > 0 ? convertAll(rows) : nullptr;
+}
+
+BaseDate* Loader::bakeTimestamp() {
+    BaseDictionary* bake = select("SELECT timestamp FROM bake"_S)->lastObject();
+    return bake ? make<BaseDate>(bake->doubleForKey("timestamp"_S)) : nullptr;
+}

@@ -1,0 +1,97 @@
+#include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
+
+#include "core/io/dataFolders.h"
+#include "core/logging/log.h"
+#include "vectorengine/data/VEDataKind.h"
+
+using Loader = WaypointsLoaderUserDatabase;
+
+namespace {
+
+constexpr BaseString* creationScript = R"(
+CREATE TABLE waypoints (id INTEGER PRIMARY KEY, waypoint_id TEXT, waypoint_name TEXT, waypoint_type INTEGER,
+    waypoint_longitude REAL_deg, waypoint_latitude REAL_deg, waypoint_elevation REAL_ft,
+    waypoint_elevation_meters REAL_m, waypoint_country TEXT, waypoint_state TEXT, waypoint_channel TEXT,
+    waypoint_frequency TEXT, data TEXT, main_runway_orientation INTEGER, weight INTEGER, user_tag TEXT,
+    timestamp REAL_s, custom INTEGER, geoindex INTEGER, waypoint_morton INTEGER);
+CREATE TABLE runways (id INTEGER PRIMARY KEY, waypoint_id TEXT, rw_id TEXT, rw_orientation INTEGER, wid_ft INTEGER,
+    len_ft INTEGER, sfc_ty INTEGER, "user_tag" TEXT, "custom" INTEGER);
+CREATE TABLE airports_frequencies (id INTEGER PRIMARY KEY, waypoint_id TEXT, type TEXT, description TEXT,
+    frequency_mhz TEXT, "user_tag" TEXT, "custom" INTEGER);
+CREATE TABLE zones (id INTEGER PRIMARY KEY, zone_name TEXT, zone_class INTEGER, zone_identifier TEXT, zone_lower TEXT,
+    zone_upper TEXT, zone_polygon TEXT, zone_min_lon double, zone_min_lat double, zone_max_lon double,
+    zone_max_lat double, zone_country TEXT, zone_min_alt INTEGER, zone_max_alt INTEGER, label_lon double,
+    label_lat double, "user_tag" TEXT, "timestamp" double, "country" TEXT, "custom" integer, geoindextl INTEGER,
+    geoindexbr INTEGER);
+CREATE TABLE airspaces_files (id INTEGER PRIMARY KEY, user_tag TEXT, file_type TEXT, file_content BLOB);
+CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
+
+constexpr BaseString* searchIndexes = R"(
+CREATE INDEX IF NOT EXISTS waypoints_identifier_idx ON waypoints(waypoint_id);
+CREATE INDEX IF NOT EXISTS waypoints_place_idx ON waypoints(waypoint_latitude, waypoint_longitude);)"_S;
+
+/// Ids from here on are the user's: no other file has them.
+void moveIdsOfUserRows(SQLWrapper* file) {
+    constexpr int64_t firstUserId = 2000000000;
+    bool isCustom = false;
+    if (!file->executeQuery("SELECT custom FROM waypoints LIMIT 1"_S, &isCustom) || !isCustom) return;
+    for (const char* table : {"waypoints", "airports_frequencies", "runways"})
+        file->executeQuery(formatted("UPDATE %s SET id=id+? WHERE id < ?;", table), firstUserId, firstUserId);
+}
+
+std::vector<int64_t> idsOf(WaypointRecords* rows) {
+    std::vector<int64_t> ids;
+    for (BaseDictionary* row : *rows) ids.push_back(row->longLongForKey("id"_S));
+    return ids;
+}
+
+}  // namespace
+
+Loader* Loader::openUserDatabase() {
+    auto* loader = make<Loader>();
+    BaseString* path = userWaypointDatabasePath();
+    if (!loader->open(path)) return nullptr;
+    logInfo("Loaded user database at path %S", path);
+    return loader;
+}
+
+Loader::WaypointsLoaderUserDatabase() : Object(static_cast<uint8_t>(VEDataKind::kUserWaypoint)) {}
+
+bool Loader::open(BaseString* path) {
+    if (BaseString::getLength(path) == 0) return false;  // a database in memory would lose what the user enters
+    SQLWrapper* file =
+        SQLWrapper::openWithCreationQuery(path, SQLMode::KeepDamagedFile | SQLMode::Keep8Statements, creationScript);
+    if (!file) return false;
+    file->executeQuery(searchIndexes);
+    moveIdsOfUserRows(file);
+    useDatabase(file);
+    return true;
+}
+
+BaseString* Loader::columnList() {
+    return "id, waypoint_id, waypoint_name, waypoint_type, waypoint_longitude, waypoint_latitude, waypoint_elevation, "
+           "main_runway_orientation, weight, custom, user_tag"_S;
+}
+
+WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) {
+    return select(formatted("SELECT * FROM %S WHERE waypoint_id=?;", table), identifier);
+}
+
+std::vector<int64_t> Loader::rowsIn(const SearchBox& box) {
+    // Longitudes may be stored from 0 to 360 as well.
+    return idsOf(
+        select("SELECT id FROM waypoints WHERE waypoint_latitude BETWEEN ?1 AND ?2 AND (waypoint_longitude "
+               "BETWEEN ?3 AND ?4 OR (waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4));"_S,
+               box.south, box.north, box.west, box.east));
+}
+
+std::vector<int64_t> Loader::rowsNamed(BaseString* identifier) {
+    return idsOf(select("SELECT id FROM waypoints WHERE waypoint_id=?;"_S, identifier));
+}
+
+BaseString* Loader::customCategoryName(int32_t index) {
+    SQLWrapper* file = database();
+    if (!file || !file->hasColumn("waypoints_category"_S, "wpcat_name"_S)) return nullptr;
+    return orEmpty(select("SELECT wpcat_name FROM waypoints_category WHERE wpcat_id=?;"_S, index)->lastObject())
+        ->stringForKey("wpcat_name"_S);
+}

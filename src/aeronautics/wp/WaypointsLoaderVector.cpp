@@ -1,0 +1,196 @@
+#include "aeronautics/wp/WaypointsLoaderVector.h"
+
+#include <algorithm>
+
+#include "core/geometry/CubicGeoPointT.h"
+#include "core/logging/log.h"
+#include "core/sql/SQLCursor.h"
+#include "core/values/BaseDate.h"
+#include "core/values/Units.h"
+#include "geography/geodesy/GeoCalculus.h"
+#include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordataengine/database/decompression.h"
+#include "vectordataengine/messages/Aero.h"
+
+using Loader = WaypointsLoaderVector;
+
+namespace {
+
+BaseGeoPoint positionOfRow(int64_t row) {
+    return CubicGeoPointT<double>::fromMortonID(static_cast<uint64_t>(row)).toCartesian().toGeoPoint();
+}
+
+BaseString* textIn(BaseString* column, Aero::Waypoint* waypoint) {
+    return orEmpty(column == "waypoint_id"_S ? waypoint->idtext.get() : waypoint->name.get());
+}
+
+bool contains(BaseString* text, BaseString* part) { return BaseString::containsString(orEmpty(text), part, true); }
+
+/// A message has 0 for what is not known: the record then has nothing.
+void setLength(BaseDictionary* record, float metres, BaseString* inFeet, BaseString* inMetres) {
+    if (metres == 0) return;
+    record->setDoubleForKey(std::round(metres / metresPerFoot), inFeet);
+    record->setDoubleForKey(metres, inMetres, unitKind::Distance);
+}
+
+WaypointRecords* nullIfEmpty(WaypointRecords* records) { return records->count() > 0 ? records : nullptr; }
+
+}  // namespace
+
+bool Loader::open(BaseString* path) {
+    BaseAutoreleaseInstance pool;
+    SQLWrapper* file = SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Keep16Statements);
+    if (!file) return false;
+    ensureAeroMessagesRegistered();
+    BaseDictionary* tables = orEmpty(make<VectorDatabaseMetadata>(file)->valuesOfAllTables());
+    for (BaseString* name : *tables->allKeysAsStrings()) {
+        BaseDictionary* metadata = tables->dictionaryForKey(name);
+        if (!"morton"_S->isEqual(metadata->stringForKey("data_structure"_S, ""_S))) continue;
+        if (!"Aero.Waypoint"_S->isEqual(metadata->stringForKey("protobuf_class"_S, ""_S))) continue;
+        BaseString* table = SQLWrapper::quotedIdentifier(name);
+        tables_.push_back(
+            {formatted("SELECT id, data FROM %S", table), formatted("SELECT data FROM %S WHERE id=?", table),
+             decompressionCode(metadata->stringForKey("compression"_S)),
+             static_cast<uint32_t>(metadata->dictionaryForKey("constant_fields"_S)->intForKey("weight"_S))});
+        creationTime_ = metadata->objectForKey<BaseNumber>("creation_time"_S);
+    }
+    if (!tables_.empty()) useDatabase(file);
+    return !tables_.empty();
+}
+
+BaseDate* Loader::bakeTimestamp() { return creationTime_ ? make<BaseDate>(creationTime_->doubleValue()) : nullptr; }
+
+// Rows
+
+Aero::Waypoint* Loader::Table::decode(BaseBuffer* blob) const {
+    BaseBuffer* bytes = blob ? decompressBlob(blob, compression) : nullptr;
+    if (!bytes) return nullptr;
+    try {
+        auto* waypoint = parseProtobufMessage<Aero::Waypoint>(bytes);
+        if (waypoint->weight == 0) waypoint->weight = weight;
+        return waypoint;
+    } catch (const BaseException& exception) {
+        exception.log();
+        return nullptr;
+    }
+}
+
+void Loader::forEachWaypoint(const std::function<void(int64_t, Aero::Waypoint*)>& visit) {
+    int64_t id = 0;
+    BaseBuffer* blob = nullptr;
+    for (const Table& table : tables_)
+        for (SQLCursor row(database(), table.allRows, &id, &blob); row.hasRow; ++row)
+            if (Aero::Waypoint* waypoint = table.decode(blob)) visit(id, waypoint);
+}
+
+void Loader::fillIndex(WaypointIndex& index) {
+    forEachWaypoint([&](int64_t row, Aero::Waypoint* waypoint) {
+        index.add(row, positionOfRow(row), orEmpty(waypoint->idtext.get())->view());
+    });
+}
+
+Aero::Waypoint* Loader::waypointInRow(int64_t row) {
+    SQLWrapper* file = database();
+    BaseBuffer* blob = nullptr;
+    for (const Table& table : tables_)
+        if (file && file->executeQuery(table.oneRow, row, &blob)) return table.decode(blob);
+    return nullptr;
+}
+
+BaseDictionary* Loader::recordInRow(int64_t row) {
+    Aero::Waypoint* waypoint = waypointInRow(row);
+    return waypoint ? recordOf(row, waypoint) : nullptr;
+}
+
+BaseDictionary* Loader::recordOf(int64_t row, Aero::Waypoint* waypoint) const {
+    BaseDictionary* record =
+        Dict("id"_S, row, "waypoint_id"_S, waypoint->idtext, "waypoint_name"_S, waypoint->name, "waypoint_type"_S,
+             static_cast<int32_t>(waypoint->type), "main_runway_orientation"_S, waypoint->main_orientation, "weight"_S,
+             waypoint->weight, "wp_source"_S, sourceNumber);
+    record->setPointForKeys(positionOfRow(row), "waypoint_longitude"_S, "waypoint_latitude"_S);
+    setLength(record, waypoint->elevation, "waypoint_elevation"_S, "waypoint_elevation_meters"_S);
+    return record;
+}
+
+// Searches
+
+WaypointRecords* Loader::recordsPassing(const Test& test) {
+    auto* records = make<WaypointRecords>();
+    forEachWaypoint([&](int64_t row, Aero::Waypoint* waypoint) {
+        if (test(waypoint)) records->addObject(recordOf(row, waypoint));
+    });
+    return records;
+}
+
+WaypointRecords* Loader::searchText(BaseString* text, uint32_t searchFlags, BaseString* country,
+                                    const WaypointTypes& types) {
+    const bool byWords = searchFlags & waypointSearch::Words;
+    const std::vector<BaseString*> words = wordsOf(text), columns = searchedColumns(searchFlags);
+    auto* records = make<WaypointRecords>();
+    if (country || !text || (byWords && words.empty())) return records;
+    const auto fits = [&](BaseString* value) {
+        return byWords ? std::ranges::all_of(words, [&](BaseString* word) { return contains(value, word); })
+                       : value->isEqual(text);
+    };
+    if (!byWords && columns == std::vector{"waypoint_id"_S}) {
+        for (const int64_t row : rowsNamed(text))
+            if (BaseDictionary* record = recordInRow(row); record && fits(record->stringForKey("waypoint_id"_S, ""_S)))
+                records->addObject(record);
+    } else {
+        records = recordsPassing([&](Aero::Waypoint* waypoint) {
+            return std::ranges::any_of(columns, [&](BaseString* column) { return fits(textIn(column, waypoint)); });
+        });
+    }
+    return keepWanted(records, types);
+}
+
+WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* second) {
+    BaseString* start = orEmpty(first)->uppercaseString();
+    return recordsPassing([&](Aero::Waypoint* waypoint) {
+        const bool beginsIdentifier = orEmpty(waypoint->idtext.get())->uppercaseString()->hasPrefix(start);
+        if (!second) return beginsIdentifier || contains(waypoint->name, start);
+        return (beginsIdentifier && contains(waypoint->name, second)) ||
+               (contains(waypoint->idtext, second) && contains(waypoint->name, start));
+    });
+}
+
+// Details
+
+Aero::Waypoint* Loader::fieldOf(BaseDictionary* record) {
+    // Identifiers of small fields recur around the world, and one of the user's may be any word.
+    constexpr double sameField = 10000;  // metres
+    BaseString* identifier = record->stringForKey("waypoint_id"_S);
+    for (const int64_t row : rowsNamed(identifier)) {
+        if (GeoCalculus::distanceBetween(locationOfRecord(record), positionOfRow(row)) > sameField) continue;
+        Aero::Waypoint* waypoint = waypointInRow(row);
+        if (waypoint && objectsAreEqual(waypoint->idtext, identifier) &&
+            isLandingSiteType(Waypoint_Type{static_cast<int32_t>(waypoint->type)}))
+            return waypoint;
+    }
+    return nullptr;
+}
+
+WaypointRecords* Loader::runways(BaseDictionary* record) {
+    Aero::Waypoint* field = hasRunways(typeOfRecord(record)) ? fieldOf(record) : nullptr;
+    if (!field) return nullptr;
+    auto* records = make<WaypointRecords>();
+    for (auto* runway : ItemsOf<Aero::Runway>(field->runways)) {
+        BaseDictionary* row = Dict("rw_id"_S, runway->identifier, "rw_orientation"_S, runway->orientation, "sfc_ty"_S,
+                                   static_cast<int32_t>(runway->surface_type));
+        setLength(row, runway->length, "len_ft"_S, "len_m"_S);
+        setLength(row, runway->width, "wid_ft"_S, "wid_m"_S);
+        records->addObject(row);
+    }
+    return nullIfEmpty(records);
+}
+
+WaypointRecords* Loader::frequencies(BaseDictionary* record) {
+    Aero::Waypoint* field = hasFrequencies(typeOfRecord(record)) ? fieldOf(record) : nullptr;
+    if (!field) return nullptr;
+    auto* records = make<WaypointRecords>();
+    for (auto* radio : ItemsOf<Aero::Frequency>(field->frequencies))
+        records->addObject(Dict("type"_S, radio->frequency_type, "description"_S, radio->description, "frequency_mhz"_S,
+                                formatted("%.3f", radio->frequency / 1e6)));
+    return nullIfEmpty(records);
+}

@@ -1,0 +1,84 @@
+#include "sensors/SensorsManagerAbstract.h"
+
+#include <algorithm>
+
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/threads/BaseTimer.h"
+#include "core/values/BaseDate.h"
+#include "sensors/vehicle/Vehicle.h"
+
+namespace {
+
+constexpr double updateInterval = 1.0 / 15;  // seconds
+constexpr uint8_t updateTimer = 1;
+
+}  // namespace
+
+void SensorsManagerAbstract::setVehicle(Vehicle* vehicle) {
+    if (!vehicle) stop();
+    const Lock lock = scopedLock();
+    vehicle_ = vehicle;
+}
+
+void SensorsManagerAbstract::start() {
+    BaseAutoreleaseInstance pool;
+    if (isRunning()) return logWarning("Attempt to start a sensor manager that is already running...");
+    if (const Lock lock = scopedLock(); !vehicle_.get())
+        return logError("Unable to start because we have no associated vehicle...");
+    startAdapters();
+    {
+        const Lock lock = scopedLock();
+        isRunning_ = true;
+        BaseTimer::startTimer(
+            updateInterval, this, [this] { runUpdatePass(); }, updateTimer);
+    }
+    NotificationCenter::notifyOnMainThread("SENSORS_MANAGER_DID_START"_S, nullptr, this);
+}
+
+void SensorsManagerAbstract::startAdapters() {
+    for (const auto& adapter : adapters)
+        if (!adapter->startIfEnabled()) logError("Sensor '%S' did not start (yet)", adapter->displayName());
+}
+
+void SensorsManagerAbstract::stop() {
+    BaseAutoreleaseInstance pool;
+    {
+        const Lock lock = scopedLock();
+        if (!isRunning_.exchange(false)) return logWarning("Attempt to stop a sensor manager that was not started...");
+        BaseTimer::cancelTimer(this, updateTimer);
+    }
+    NotificationCenter::notifyOnMainThread("SENSORS_MANAGER_DID_STOP"_S, nullptr, this);
+    for (const auto& adapter : adapters) adapter->stop();
+}
+
+void SensorsManagerAbstract::stopOnStatusChange(std::function<bool()> isOver) {
+    NotificationCenter::subscribe(this, "vsrcChd"_S, [this, isOver = std::move(isOver)](NotificationMessage& message) {
+        const bool isOurs =
+            std::ranges::count(adapters, message.sender<SensorAdapter>(), &Retained<SensorAdapter>::get) > 0;
+        if (isOurs && isRunning() && isOver()) stop();
+    });
+}
+
+void SensorsManagerAbstract::runUpdatePass() {
+    BaseAutoreleaseInstance pool;
+    const Lock lock = scopedLock();
+    auto* vehicle = static_cast<Vehicle*>(vehicle_.get());
+    if (!isRunning() || !vehicle) return;
+    update(vehicle, BaseDate::currentTime());
+    vehicle->dispatchChanges();
+}
+
+void SensorsManagerAbstract::update(Vehicle* vehicle, double) {
+    for (const SensorGroup group : allSensorGroups)
+        for (const auto& adapter : adapters) adapter->writePendingGroup(group, vehicle);
+}
+
+std::span<BaseString* const> SensorsManagerAbstract::sourceKeysOf(SensorGroup group) {
+    static const std::vector<BaseString*> keys[] = {{"vsc_loc"_S, "vsc_gs"_S, "vsc_gal"_S},
+                                                    {"vsc_att"_S},
+                                                    {"vsc_ias"_S, "vsc_pal"_S},
+                                                    {"vsc_eng"_S},
+                                                    {"vsc_cas"_S}};
+    return keys[static_cast<std::size_t>(group)];
+}

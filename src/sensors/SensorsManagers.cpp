@@ -1,0 +1,92 @@
+#include "sensors/SensorsManagers.h"
+
+#include <algorithm>
+
+#include "sensors/filters/hasElapsed.h"
+#include "sensors/vehicle/Vehicle.h"
+
+// Devices
+
+namespace {
+
+struct Rhythm {
+    double pollInterval, staleAfter;  ///< seconds
+};
+
+const Rhythm& rhythmOf(SensorGroup group) {
+    static constexpr Rhythm rhythms[] = {{0.125, 5}, {0.05, 1}, {0.125, 30}, {0.2, 10}, {0.5, 30}};
+    return rhythms[static_cast<std::size_t>(group)];
+}
+
+}  // namespace
+
+void SensorsManagerHardwareDevices::update(Vehicle* vehicle, double now) {
+    for (const SensorGroup group : allSensorGroups) {
+        Supply& supply = supplyOf(group);
+        if (hasElapsed(rhythmOf(group).pollInterval, supply.lastServed, now)) poll(group, vehicle, now);
+        if (hasElapsed(rhythmOf(group).staleAfter, supply.lastServed, now)) {
+            supply.lastServed = now;
+            vehicle->clearGroup(group);
+        }
+    }
+}
+
+void SensorsManagerHardwareDevices::poll(SensorGroup group, Vehicle* vehicle, double now) {
+    Supply& supply = supplyOf(group);
+    SensorAdapter* const previous = std::exchange(supply.adapter, nullptr);
+    auto* before = static_cast<BaseDictionary*>(vehicle->getValues()->copy(ShareValues));
+    const auto serving =
+        std::ranges::find_if(adapters, [&](const auto& adapter) { return adapter->writePendingGroup(group, vehicle); });
+    if (serving == adapters.end()) return;
+    supply = {serving->get(), now};
+    if (supply.adapter != previous) vehicle->clearGroup(group, before);
+}
+
+BaseDictionary* SensorsManagerHardwareDevices::getSources() {
+    const Lock lock = scopedLock();
+    auto* sources = make<BaseDictionary>();
+    for (const SensorGroup group : allSensorGroups) {
+        SensorAdapter* adapter = supplyOf(group).adapter;
+        for (BaseString* key : sourceKeysOf(group))
+            sources->setObjectForKey(adapter ? adapter->shortID() : "n/a"_S, key);
+    }
+    return sources;
+}
+
+// Simulation
+
+SensorsManagerSimulation::SensorsManagerSimulation(SensorAdapters all) : Object(std::move(all)) {
+    stopOnStatusChange([this] {
+        return std::ranges::all_of(adapters,
+                                   [](const auto& adapter) { return adapter->getStatus() == SensorAdapter::Off; });
+    });
+}
+
+BaseDictionary* SensorsManagerSimulation::getSources() {
+    auto* sources = make<BaseDictionary>();
+    for (const SensorGroup group : allSensorGroups)
+        for (BaseString* key : sourceKeysOf(group))
+            if (group != SensorGroup::CollisionAvoidance) sources->setObjectForKey("Network"_S, key);
+    return sources;
+}
+
+// Replay
+
+SensorsManagerTrackingReplay::SensorsManagerTrackingReplay(const SensorAdapters& all, BaseObject* flight,
+                                                           BaseString* path)
+    : Object(all.empty() ? all : SensorAdapters{all.front()}) {
+    if (adapters.empty()) return;
+    adapters.front()->configureReplay(path, flight);
+    stopOnStatusChange([this] { return adapters.front()->getStatus() <= SensorAdapter::NotConnected; });
+}
+
+void SensorsManagerTrackingReplay::startAdapters() {
+    for (const auto& adapter : adapters) adapter->start();
+}
+
+BaseDictionary* SensorsManagerTrackingReplay::getSources() {
+    auto* sources = make<BaseDictionary>();
+    for (const SensorGroup group : allSensorGroups)
+        for (BaseString* key : sourceKeysOf(group)) sources->setObjectForKey("replay"_S, key);
+    return sources;
+}

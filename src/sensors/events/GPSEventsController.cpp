@@ -1,0 +1,134 @@
+#include "sensors/events/GPSEventsController.h"
+
+#include "aeronautics/wp/WaypointsDatabase.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/settings/ConfigurationManager.h"
+#include "core/values/Units.h"
+#include "geography/geodesy/GeoCalculus.h"
+#include "sensors/SensorsModeManager.h"
+
+namespace {
+
+// Metres a second
+constexpr double knot = metresPerNauticalMile / 3600;
+constexpr double takeOffSpeed = 30 * knot, landingSpeed = 25 * knot, rollingSpeed = 3, restSpeed = 1;
+
+// Metres
+constexpr double landingHeight = 100, landingSiteRadius = 2.5 * metresPerNauticalMile;
+constexpr double worstAccuracy = 50, distanceStep = 1000;
+
+constexpr double blockOnDelay = 90;  // seconds
+
+void post(BaseString* name) { NotificationCenter::notify(name); }
+
+}  // namespace
+
+GPSEventsController* GPSEventsController::sharedInstance() { return ::sharedInstance<GPSEventsController>(); }
+
+GPSEventsController::GPSEventsController()
+    : flightValues(makeRetained<AutomaticFlightsValues>(Vehicle::shared())),
+      vehicle_(Vehicle::shared()),
+      recordsTimes_(ConfigurationManager::sharedInstance()->getBoolValue("kDetectTakeOffBasedOnSpeed"_S)) {
+    NotificationCenter::subscribe(this, "vtxtUpd"_S, [this](NotificationMessage&) { vehicleDidUpdate(); });
+}
+
+void GPSEventsController::vehicleDidUpdate() {
+    double accuracy = 0;
+    const BaseGeoPoint location = vehicle_->getLocationWithAccuracy(&accuracy);
+    const bool isReplay = SensorsModeManager::currentMode() == SensorManagerMode::TrackingReplay;
+    if (!isReplay && location.isValid() && accuracy <= worstAccuracy) {
+        const double speed = vehicle_->getSpeed();
+        countDistance(location);
+        checkBlocks(speed);
+        if (phase_ != Phase::InFlight && speed >= takeOffSpeed) takeOff();
+        if (phase_ == Phase::InFlight && speed < landingSpeed && isNearGround()) land();
+    }
+    blockOnIfRested();  // also when the sensors were switched off at the stand
+}
+
+/// In long steps, so that the noise of the positions adds nothing.
+void GPSEventsController::countDistance(const BaseGeoPoint& location) {
+    if (phase_ == Phase::InFlight) {
+        const double step = GeoCalculus::distanceBetween(countedUpTo_, location);
+        if (step <= distanceStep) return;
+        flightValues->distance += step;
+    }
+    countedUpTo_ = location;
+}
+
+// On the ground
+
+void GPSEventsController::checkBlocks(double speed) {
+    if (speed >= rollingSpeed) {
+        restTime_ = nullptr;
+        if (phase_ == Phase::Parked) blockOff();
+    } else if (recordsTimes_ && phase_ == Phase::Landed && speed < restSpeed && !restTime_) {
+        restTime_ = BaseDate::date();
+    }
+}
+
+void GPSEventsController::blockOff() {
+    phase_ = Phase::Taxiing;
+    flightValues->clear();
+    if (!recordsTimes_) return;
+    flightValues->blockOffTime = BaseDate::date();
+    flightValues->departurePlace = nameOfPlace();
+    post("kSetFlightBlockOffTime"_S);
+}
+
+void GPSEventsController::blockOnIfRested() {
+    if (!restTime_) return;
+    const double rest = BaseDate::currentTime() - restTime_->seconds();
+    if (rest < 0) restTime_ = BaseDate::date();  // the clock was set back
+    if (rest < blockOnDelay) return;
+    phase_ = Phase::Parked;
+    flightValues->blockOnTime = std::exchange(restTime_, nullptr);
+    flightValues->arrivalPlace = nameOfPlace();
+    post("kSetFlightBlockOnTime"_S);
+    post("kSaveFlightToLogBook"_S);
+}
+
+// Into the air and back
+
+void GPSEventsController::takeOff() {
+    phase_ = Phase::InFlight;
+    post("didReachTakeOffSpeed"_S);
+    if (!recordsTimes_) return;
+    if (!flightValues->takeOffTime) {
+        flightValues->takeOffTime = BaseDate::date();
+        post("kSetFlightTakeOffTime"_S);
+    }
+    flightValues->landingTime = flightValues->blockOnTime = nullptr;
+    post("kSetFlightLandingTime"_S);
+    post("kSetFlightBlockOnTime"_S);
+}
+
+bool GPSEventsController::isNearGround() {
+    constexpr double noElevation = -9999;
+    const double ground = vehicle_->getGroundElevation();
+    const double height = ground > noElevation ? vehicle_->getAltitude() - ground : 0;
+    return height < landingHeight || nearestLandingSite();
+}
+
+void GPSEventsController::land() {
+    phase_ = Phase::Landed;
+    post("LandingDetected"_S);
+    if (!recordsTimes_) return;
+    flightValues->landingTime = BaseDate::date();
+    ++flightValues->landings;
+    post("kSetFlightLandingTime"_S);
+}
+
+// Places
+
+BaseDictionary* GPSEventsController::nearestLandingSite() {
+    return WaypointsDatabase::shared()
+        ->getWaypointsAround(vehicle_->getLocation(false), landingSiteRadius, WaypointsDatabase::AllSources,
+                             WaypointsDatabase::LandingSites)
+        ->objectAtIndex(0);
+}
+
+BaseString* GPSEventsController::nameOfPlace() {
+    return orEmpty(nearestLandingSite())->stringForKey("waypoint_id"_S, ""_S);
+}

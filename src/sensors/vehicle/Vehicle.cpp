@@ -1,0 +1,193 @@
+#include "sensors/vehicle/Vehicle.h"
+
+#include <algorithm>
+
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/settings/ConfigurationManager.h"
+#include "core/values/Units.h"
+#include "geography/magnetism/MagneticDeclinationManager.h"
+#include "sensors/SensorsManagerAbstract.h"
+
+namespace {
+
+// Seconds for which a measurement counts
+constexpr double airDataLifetime = 5, verticalSpeedLifetime = 2;
+
+constexpr double none = std::numeric_limits<double>::quiet_NaN();
+
+template <class T>
+void tell(T* place, T value) {
+    if (place) *place = value;
+}
+
+}  // namespace
+
+Vehicle* VehicleEventsReceiver::vehicle() {
+    WeakRefObject* reference = vehicle_.get();
+    return reference ? static_cast<Vehicle*>(reference->getObject()) : nullptr;
+}
+
+Vehicle* Vehicle::shared() { return sharedInstance<Vehicle>(); }
+
+Vehicle::Vehicle() { clearValues(); }
+Vehicle::~Vehicle() = default;
+
+// Reading
+
+BaseGeoPoint Vehicle::getLocationWithAccuracy(double* accuracy) const {
+    tell(accuracy, value("lha_m"_S));
+    return {value("llo_wgs"_S), value("lla_wgs"_S)};
+}
+
+BaseGeoPoint Vehicle::getLocation(bool acceptSettingsFallback) {
+    if (const BaseGeoPoint measured = getLocationWithAccuracy(); measured.isValid()) return measured;
+    const std::lock_guard lock(mutex_);
+    if (lastValidLocation_.isValid()) return lastValidLocation_;
+    auto* settings = ConfigurationManager::sharedInstance();
+    BaseString *longitude = "last_valid_longitude"_S, *latitude = "last_valid_latitude"_S;
+    if (!acceptSettingsFallback && !(settings->hasValue(longitude) && settings->hasValue(latitude))) return {};
+    return lastValidLocation_ = {settings->getDoubleValue(longitude), settings->getDoubleValue(latitude)};
+}
+
+double Vehicle::getLocationTime() {
+    const std::lock_guard lock(mutex_);
+    return locationTime_;
+}
+
+bool Vehicle::isYoungerThan(double seconds, const double& time) {
+    const std::lock_guard lock(mutex_);
+    const double age = BaseDate::currentTime() - time;
+    return age >= 0 && age < seconds;
+}
+
+bool Vehicle::isAirDataFresh() { return isYoungerThan(airDataLifetime, airDataTime_); }
+
+double Vehicle::getAltitude(double* accuracy, bool* fromAirData) {
+    if (isAirDataFresh()) {
+        for (const auto& [key, itsAccuracy] : {std::pair("pca_hpa"_S, 50 * metresPerFoot), {"pal_hpa"_S, 100}}) {
+            const double altitude = value(key);
+            if (std::isnan(altitude)) continue;
+            tell(accuracy, itsAccuracy);
+            tell(fromAirData, true);
+            return altitude;
+        }
+    }
+    tell(accuracy, value("lva_m"_S));
+    tell(fromAirData, false);
+    return value("lal_m"_S);
+}
+
+double Vehicle::getSpeed(bool* fromAirData) {
+    const bool isAirspeed = isYoungerThan(airDataLifetime, airSpeedTime_);
+    tell(fromAirData, isAirspeed);
+    return value(isAirspeed ? "psp_mps"_S : "lsp_mps"_S);
+}
+
+double Vehicle::getVerticalSpeed(bool* fromAirData) {
+    const bool isAirData = isAirDataFresh();
+    tell(fromAirData, isAirData);
+    const Climb& climb = isAirData ? airDataClimb_ : positionClimb_;
+    if (isYoungerThan(verticalSpeedLifetime, climb.measuredAt)) return value(isAirData ? "pvs_mps"_S : "lvs_mps"_S);
+    const std::lock_guard lock(mutex_);
+    return climb.derived->value();
+}
+
+// Writing
+
+void Vehicle::setValue(BaseString* key, double value) {
+    const auto known =
+        std::ranges::find_if(vehicleValues, [=](const VehicleValue& each) { return each.key->isEqual(key); });
+    if (known == std::end(vehicleValues)) return;
+    if (!std::isfinite(value)) value = none;
+    values_->setObjectForKey(makeRetained<BaseNumber>(BaseNumberValue::fromDouble(value, known->kind)), known->key);
+    if (!std::isnan(value)) noteMeasurement(*known, value);
+}
+
+void Vehicle::noteMeasurement(const VehicleValue& measured, double value) {
+    const std::lock_guard lock(mutex_);
+    const double now = BaseDate::currentTime();
+    if (measured.group == SensorGroup::AirData) airDataTime_ = now;
+    if (measured.key == "lla_wgs"_S) locationTime_ = now;
+    if (measured.key == "psp_mps"_S) airSpeedTime_ = now;
+    if (measured.key == "lvs_mps"_S) positionClimb_.measuredAt = now;
+    if (measured.key == "pvs_mps"_S) airDataClimb_.measuredAt = now;
+    if (measured.key == "lal_m"_S) positionClimb_.derived->add(value);
+    // The corrected altitude jumps with each new QNH: it serves only where there is no other.
+    const bool isOnlyAltitude = measured.key == "pca_hpa"_S && std::isnan(this->value("pal_hpa"_S));
+    if (measured.key == "pal_hpa"_S || isOnlyAltitude) airDataClimb_.derived->add(value);
+}
+
+void Vehicle::clearValues() {
+    for (const SensorGroup group : allSensorGroups) clearGroup(group);
+}
+
+void Vehicle::clearGroup(SensorGroup group, BaseDictionary* before) {
+    BaseAutoreleaseInstance pool;
+    for (const VehicleValue& each : vehicleValues)
+        if (each.group == group && (!before || before->objectForKey(each.key) == values_->objectForKey(each.key)))
+            setValue(each.key, none);
+
+    // The next altitude may be another source's, and the step to it no climb.
+    const std::lock_guard lock(mutex_);
+    if (group == SensorGroup::Location) positionClimb_.derived->reset();
+    if (group == SensorGroup::AirData) airDataClimb_.derived->reset();
+    if (std::isnan(value("psp_mps"_S))) airSpeedTime_ = 0;
+    if (group == SensorGroup::AirData && !before) airDataTime_ = 0;
+}
+
+void Vehicle::dispatchChanges() {
+    const uint32_t flags = pendingChanges_.exchange(0);
+    printChangedValues(flags);
+    if (const BaseGeoPoint location = getLocationWithAccuracy(); location.isValid()) {
+        const std::lock_guard lock(mutex_);
+        lastValidLocation_ = location;
+    }
+    for (VehicleEventsReceiver* receiver : *receivers_)
+        if (receiver->mask_ & flags) receiver->receiveVehicleChanges(flags);
+}
+
+void printChangedValues(uint32_t flags) {
+    using namespace vehicleChange;
+    constexpr std::pair<Flag, const char*> names[] = {
+        {Location, "Location"},
+        {Altitude, "Altitude"},
+        {Speed, "Speed"},
+        {Course, "Course"},
+        {Heading, "Heading"},
+        {PitchOrRoll, "Pitch / Roll"},
+        {VerticalSpeed, "Vertical speed"},
+        {Engine, "Engine"},
+        {Oil, "Oil"},
+        {Temperatures, "Temperatures"},
+        {Fuel, "Fuel"},
+        {Electricity, "Electricity"},
+        {Auxiliary, "Aux"},
+    };
+    for (const auto& [flag, name] : names)
+        if (flags & flag) logVerbose("%s changed", name);
+}
+
+// Who takes part
+
+void Vehicle::addReceiver(VehicleEventsReceiver* receiver) {
+    receiver->vehicle_.set(weakReference(this));
+    receivers_->addObject(receiver);
+}
+
+void Vehicle::removeReceiver(VehicleEventsReceiver* receiver) {
+    receiver->vehicle_.set(nullptr);
+    receivers_->removeObject(receiver);
+}
+
+void Vehicle::setSensorsManager(SensorsManagerAbstract* manager) {
+    sensorsManager_.set(manager);
+    if (manager) manager->setVehicle(this);
+    NotificationCenter::notify("vsrcChd"_S, Dict(), this);
+}
+
+SensorsManagerAbstract* Vehicle::getSensorsManager() { return sensorsManager_.get(); }
+void Vehicle::setMagneticDeclinationManager(MagneticDeclinationManagerAbstract* manager) {
+    declinationManager_.set(manager);
+}
+MagneticDeclinationManagerAbstract* Vehicle::getMagneticDeclinationManager() { return declinationManager_.get(); }

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <mutex>
+
+#include "core/containers/BaseDictionary.h"
+#include "core/geometry/BaseGeoPoint.h"
+#include "core/objects/WeakRefObject.h"
+#include "core/values/LockedObjectSlot.h"
+#include "sensors/filters/AverageFilter.h"
+#include "sensors/vehicle/vehicleValues.h"
+
+class MagneticDeclinationManagerAbstract;
+class SensorsManagerAbstract;
+class Vehicle;
+
+/// Hears of the vehicle's changes on the thread that reads the sensors: it should only note them.
+class VehicleEventsReceiver : public Object<"VehicleEventsReceiver"> {
+public:
+    explicit VehicleEventsReceiver(uint32_t mask = vehicleChange::All) : mask_(mask) {}
+
+    /// With all `vehicleChange` flags, when one of them is in the receiver's mask.
+    virtual void receiveVehicleChanges(uint32_t flags) = 0;
+
+protected:
+    Vehicle* vehicle();  ///< null unless attached
+
+private:
+    friend class Vehicle;
+    const uint32_t mask_;
+    LockedObjectSlot<WeakRefObject> vehicle_;
+};
+
+/// The own aircraft: the latest of each of the `vehicleValues`, NaN where no sensor gives one.
+///
+/// Sensor adapters write, and their manager dispatches the changes. Any thread may read: each value is whole, but two
+/// may be of different moments.
+class Vehicle final : public Object<"Vehicle"> {
+public:
+    static Vehicle* shared();
+    Vehicle();
+    ~Vehicle() override;
+
+    // Reading
+
+    /// The live dictionary. The numbers in it never change: new ones take their place.
+    BaseDictionary* getValues() const { return values_; }
+    double value(BaseString* key) const { return values_->doubleForKey(key, std::nan("")); }
+    /// Where the sensors give none, the last that they gave, else the one in the settings. Its built-in default counts
+    /// only with `acceptSettingsFallback`.
+    BaseGeoPoint getLocation(bool acceptSettingsFallback);
+    /// As the sensors give it, valid or not. The accuracy is in metres.
+    BaseGeoPoint getLocationWithAccuracy(double* accuracy = nullptr) const;
+    double getLocationTime();  ///< seconds since 1970
+    // From air data while that is fresh, else from the position source
+    double getAltitude(double* accuracy = nullptr, bool* fromAirData = nullptr);
+    double getSpeed(bool* fromAirData = nullptr);
+    double getVerticalSpeed(bool* fromAirData = nullptr);
+    bool isAirDataFresh();
+    double getCourse() const { return value("lcr_deg"_S); }
+    double getGroundElevation() const { return value("lge_m"_S); }
+
+    // Writing
+
+    /// A value that was measured just now, in the base unit of its kind. Unknown keys are passed over.
+    void setValue(BaseString* key, double value);
+    /// Adds `vehicleChange` flags to those of the next dispatch.
+    void addChanges(uint32_t flags) { pendingChanges_ |= flags; }
+    void dispatchChanges();
+    void clearValues();
+    /// With `before`, a copy of the values, only those that nobody has written since.
+    void clearGroup(SensorGroup group, BaseDictionary* before = nullptr);
+
+    void addReceiver(VehicleEventsReceiver* receiver);
+    void removeReceiver(VehicleEventsReceiver* receiver);
+    /// Posts "vsrcChd". Stopping the previous manager is the caller's task.
+    void setSensorsManager(SensorsManagerAbstract* manager);
+    SensorsManagerAbstract* getSensorsManager();
+    /// For adapters, which give the declination with the position.
+    void setMagneticDeclinationManager(MagneticDeclinationManagerAbstract* manager);
+    MagneticDeclinationManagerAbstract* getMagneticDeclinationManager();
+
+private:
+    /// A source of altitudes, and of vertical speeds that it either measures or leaves to us.
+    struct Climb {
+        double measuredAt = 0;
+        Retained<InstantaneousVariationFilter> derived;
+    };
+
+    void noteMeasurement(const VehicleValue& measured, double value);
+    bool isYoungerThan(double seconds, const double& time);
+
+    const Retained<BaseDictionary> values_ = makeRetained<BaseDictionary>();
+    const Retained<BaseTypedArray<VehicleEventsReceiver>> receivers_ =
+        makeRetained<BaseTypedArray<VehicleEventsReceiver>>();
+    LockedObjectSlot<SensorsManagerAbstract> sensorsManager_;
+    LockedObjectSlot<MagneticDeclinationManagerAbstract> declinationManager_;
+    std::atomic<uint32_t> pendingChanges_ = 0;
+
+    std::mutex mutex_;  ///< of all below
+    double locationTime_ = 0, airSpeedTime_ = 0, airDataTime_ = 0;
+    Climb positionClimb_{.derived = makeRetained<InstantaneousVariationFilter>(3)};
+    Climb airDataClimb_{.derived = makeRetained<InstantaneousVariationFilter>(10)};
+    BaseGeoPoint lastValidLocation_;
+};
+
+/// Logs `vehicleChange` flags in words, for the verbose level.
+void printChangedValues(uint32_t flags);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+class BaseDictionary;
+class BaseObject;
+
+/// Knows more about some objects on the map than they show: what a pop-up tells of the one that was tapped.
+///
+/// Second base of an object. Any thread may ask, unless a getter says otherwise.
+class VDPayloadGetter {
+public:
+    /// The type is the category of a pick, which is the type of the loader that made the object. Null for another
+    /// loader's type and for an unknown object; else "payloadType" tells what the dictionary is about.
+    virtual BaseDictionary* payloadForFeature(uint8_t loaderType, uint64_t identifier) = 0;
+
+    /// The first answer of all registered getters, or null.
+    static BaseDictionary* findPayload(uint8_t loaderType, uint64_t identifier);
+
+protected:
+    virtual ~VDPayloadGetter();
+    /// Once the object is ready to answer. It is asked for as long as it lives.
+    void registerPayloadGetter(BaseObject* self);
+
+private:
+    struct Registry;
+    static Registry& getRegistry();
+};
