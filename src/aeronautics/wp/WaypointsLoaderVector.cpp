@@ -105,9 +105,9 @@ BaseDictionary* Loader::recordInRow(int64_t row) {
 
 BaseDictionary* Loader::recordOf(int64_t row, Aero::Waypoint* waypoint) const {
     BaseDictionary* record =
-        Dict("id"_S, row, "waypoint_id"_S, waypoint->idtext, "waypoint_name"_S, waypoint->name, "waypoint_type"_S,
-             static_cast<int32_t>(waypoint->type), "main_runway_orientation"_S, waypoint->main_orientation, "weight"_S,
-             waypoint->weight, "wp_source"_S, sourceNumber);
+        Dict("id"_S, row, "waypoint_id"_S, orEmpty(waypoint->idtext.get()), "waypoint_name"_S, waypoint->name,
+             "waypoint_type"_S, static_cast<int32_t>(waypoint->type), "main_runway_orientation"_S,
+             waypoint->main_orientation, "weight"_S, waypoint->weight, "wp_source"_S, sourceNumber);
     record->setPointForKeys(positionOfRow(row), "waypoint_longitude"_S, "waypoint_latitude"_S);
     setLength(record, waypoint->elevation, "waypoint_elevation"_S, "waypoint_elevation_meters"_S);
     return record;

@@ -1,0 +1,239 @@
+#include "aeronautics/wp/WaypointsDatabase.h"
+
+#include <gtest/gtest.h>
+
+#include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
+#include "aeronautics/wp/WaypointsLoaderVector.h"
+#include "core/formats/scrambling.h"
+#include "core/io/CloudFoldersManager.h"
+#include "core/io/dataFolders.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/values/Base64.h"
+#include "core/values/BaseDate.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/killWhileWriting.h"
+#include "vectorengine/data/VEDataKind.h"
+
+using Database = WaypointsDatabase;
+using enum Waypoint_Type;
+
+namespace {
+
+std::string identifiers(WaypointRecords* records) {
+    std::string text;
+    for (BaseDictionary* record : *records)
+        text += (text.empty() ? "" : " ") + std::string(record->stringForKey("waypoint_id"_S)->view());
+    return text;
+}
+
+class GroupFiles final : public CloudFoldersManager {
+public:
+    BaseArray* localFilesOfKind(BaseString*, BaseString*, bool) override { return paths; }
+    const Retained<BaseArray> paths = makeRetained<BaseArray>();
+};
+
+/// A file of the plain layout, filled by statements.
+SQLWrapper* plainFile(BaseString* path, const char* statements) {
+    makeRetained<WaypointsLoaderUserDatabase>()->open(path);
+    SQLWrapper* file = SQLWrapper::open(path, SQLMode::ThrowErrors);
+    EXPECT_TRUE(file->executeQuery(str(statements)));
+    return file;
+}
+
+constexpr const char* islands = R"(
+    INSERT INTO waypoints(id, waypoint_id, waypoint_name, waypoint_type, waypoint_longitude, waypoint_latitude,
+        waypoint_elevation, main_runway_orientation, waypoint_country, waypoint_morton) VALUES
+        (1, 'GRASS', 'O''Hara Green Field', 1, 179.99, 5, 100, 90, 'AA', 11),
+        (2, 'PAVED', 'Field of Stone', 1, -179.98, 5, 200, 180, 'BB', 12),
+        (3, 'VAGUE', 'Somewhere', 1, 179.96, 5, NULL, 0, 'BB', 13),
+        (4, 'FIX', 'Fix', 2, 179.95, 5, NULL, 0, 'BB', 14),
+        (5, 'POLE', 'Beyond the pole', 30, 170, 89.99, NULL, 0, NULL, 15),
+        (6, 'NOWHERE', 'Without a place', 2, NULL, NULL, NULL, 0, NULL, NULL);
+    INSERT INTO runways(waypoint_id, len_ft, sfc_ty) VALUES ('GRASS', 2300, 3), ('PAVED', 2000, 1), ('VAGUE', 9000, 1);
+    INSERT INTO airports_frequencies(waypoint_id, frequency_mhz) VALUES ('PAVED', '118.100');)";
+
+/// The same waypoints in a cloud group's file and in the user's.
+class Waypoints : public testing::TestWithParam<Database::Source> {
+protected:
+    Waypoints() {
+        StoragePaths::setPathForKey(str(folder.path("user")), "vsk_sp_path_key_user_waypoints"_S);
+        BaseString* path = GetParam() == Database::User ? userWaypointDatabasePath() : str(folder.path("group.db"));
+        file = plainFile(path, islands);
+        if (GetParam() == Database::Cloud) groupFiles->paths->addObject(path);
+        database = make<Database>(groupFiles.get());
+    }
+    ~Waypoints() override { StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S); }
+
+    std::string around(uint32_t typeFilter, double radius = 20000, BaseGeoPoint centre = {180, 5}) {
+        return identifiers(database->getWaypointsAround(centre, radius, GetParam(), typeFilter, Array(2)));
+    }
+
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    const Retained<GroupFiles> groupFiles = makeRetained<GroupFiles>();
+    Retained<SQLWrapper> file;
+    Retained<Database> database;
+};
+INSTANTIATE_TEST_SUITE_P(Plain, Waypoints, testing::Values(Database::Cloud, Database::User));
+
+}  // namespace
+
+TEST_P(Waypoints, ComeNearestFirstAlsoAcrossTheAntimeridianAndThePole) {
+    EXPECT_EQ(around(0), "GRASS PAVED VAGUE FIX");
+    EXPECT_EQ(around(0, 2300), "GRASS PAVED");
+    EXPECT_EQ(around(0, 5000, {-10, 89.99}), "POLE");
+    EXPECT_EQ(around(0, NAN) + around(0, 5000, {}), "");
+    EXPECT_EQ(around(Database::LandingSites), "GRASS PAVED VAGUE");
+    EXPECT_EQ(around(Database::ListedTypes), "FIX");
+
+    database->setRunwaysFilter(3, true, false);
+    EXPECT_EQ(around(Database::ByRunways), "PAVED FIX");
+    database->setRunwaysFilter(4, false, false);
+    EXPECT_EQ(around(Database::ByRunways), "FIX");
+    database->setFilteredMask(1 << 2, false);
+    EXPECT_EQ(around(Database::FilteredTypes), "FIX");
+}
+
+TEST_P(Waypoints, AreFoundByTheirTexts) {
+    using namespace waypointSearch;
+    const struct {
+        const char* text;
+        uint32_t flags;
+        const char* country;
+        const char* found;
+    } cases[] = {
+        {"PAVED", 0, nullptr, "PAVED"},
+        {"PAVE", 0, nullptr, ""},
+        {"PAVED", 0, "AA", ""},
+        {"field, GREEN", Words | InName, nullptr, "GRASS"},
+        {"field", Words | InName, "BB", "PAVED"},
+        {"av", Words | InIdentifierAndName, nullptr, "PAVED"},
+        {"O'Hara Green Field", InName, nullptr, "GRASS"},
+        {"' OR ''='", InName, nullptr, ""},
+        {" ,%", Words, nullptr, ""},
+    };
+    LoggedMessages log(LogLevel::Error);
+    for (const auto& c : cases)
+        EXPECT_EQ(identifiers(database->search(str(c.text), c.flags, GetParam(), boxed(c.country))), c.found) << c.text;
+    EXPECT_TRUE(log.messages().empty());
+}
+
+TEST_P(Waypoints, AreCompletedFromTheirOwnFile) {
+    constexpr std::string_view data = "{remark: 'PPR', trick: '\\u001bOBJ(0x1)'}";
+    file->executeQuery("UPDATE waypoints SET data=? WHERE id=2"_S,
+                       base64EncodeBuffer(scrambleBuffer(BaseBuffer::bufferWithBytes(data.data(), data.size()))));
+    EXPECT_EQ(database->findWaypointNear("PAVED"_S, {-179.98, 5.003}, 250), nullptr);
+    BaseDictionary* found = database->findWaypointNear("PAVED"_S, {-179.98, 5.002}, 250);
+    ASSERT_TRUE(found);
+    EXPECT_STREQ(found->stringForKey("waypoint_country"_S, ""_S)->utf8(), "BB");
+    EXPECT_STREQ(found->stringForKey("remark"_S, ""_S)->utf8(), "PPR");
+    EXPECT_NEAR(found->doubleForKey("waypoint_elevation_meters"_S), 60.96, 1e-9);
+    EXPECT_NEAR(doubleValueOfObject(found->valueForKeyPath("runways.0.len_m"_S)), 609.6, 1e-9);
+    EXPECT_EQ(doubleValueOfObject(found->valueForKeyPath("frequencies.0.frequency_mhz"_S)), 118.1);
+
+    const auto user = static_cast<uint8_t>(VEDataKind::kUserWaypoint),
+               cloud = static_cast<uint8_t>(VEDataKind::kCloudWaypoint);
+    const bool isUser = GetParam() == Database::User;
+    BaseDictionary* payload = orEmpty(VDPayloadGetter::findPayload(isUser ? user : cloud, 11));
+    EXPECT_STREQ(payload->stringForKey("payloadType"_S, ""_S)->utf8(), "waypoints");
+    EXPECT_EQ(payload->arrayForKey("runways"_S)->count(), 1u);
+    EXPECT_EQ(VDPayloadGetter::findPayload(isUser ? cloud : user, 11), nullptr);
+}
+
+TEST_P(Waypoints, AReloadPassesOverBadFilesAndLetsItsListenersAsk) {
+    BaseString* noise = str(folder.path("noise.vtdb"));
+    BaseFile::writeStringToFile(noise, "no database"_S);
+    groupFiles->paths->addObjectsFromArray(Array(noise, str(folder.path("notes.txt"))));
+    std::vector<std::string> answers;
+    NotificationCenter::subscribeLambda(groupFiles, "waypoints_list_changed"_S, [&](NotificationMessage& message) {
+        if (message.sender() == database) answers.push_back(around(Database::ListedTypes));
+    });
+    LoggedMessages log;
+    NotificationCenter::notify("cloudFoldersHasChanged"_S);
+    database->setFilteredMask(ConfigurationManager::sharedInstance()->getIntValue("filteredMask"_S), true);
+    EXPECT_EQ(answers, std::vector<std::string>{"FIX"});
+    EXPECT_EQ(log.count("Unsupported database format"), 1);
+    EXPECT_EQ(log.count("An error occured while loading"), 1);
+}
+
+TEST(PlainWaypointFile, ListsCountriesAreasAndPairsOfWords) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    BaseString* path = str(folder.path("group.db"));
+    plainFile(path, islands)->executeQuery("CREATE TABLE bake(timestamp); INSERT INTO bake VALUES (1000);"_S);
+    auto* loader = make<WaypointsLoaderLegacy>();
+    ASSERT_TRUE(loader->open(path));
+    EXPECT_EQ(identifiers(loader->waypointsOfCountry("BB"_S, nullptr, {Airport})), "PAVED VAGUE");
+    EXPECT_EQ(identifiers(loader->searchIdentifierAndName("stone"_S, "pav"_S)), "PAVED");
+    EXPECT_EQ(loader->bakeTimestamp()->seconds(), 1000);
+    auto* area = make<BasePolygonT<CartesianGeoPointT<double>>>();
+    for (const BaseGeoPoint& corner : {BaseGeoPoint{179.98, 4.99}, {-179.975, 4.99}, {-179.975, 5.01}})
+        area->appendPoint(corner.toCartesian());
+    EXPECT_EQ(identifiers(loader->waypointsInArea(area, {})), "GRASS PAVED");
+    loader->close();
+    EXPECT_EQ(loader->waypointsInArea(area, {})->count(), 0u);
+}
+
+TEST(BuiltInWaypoints, KnowZurichWithItsRunways) {
+    auto* database = Database::shared();
+    BaseDictionary* zurich = database->findWaypointNear("LSZH"_S, {8.55, 47.46}, 2000);
+    ASSERT_TRUE(zurich);
+    EXPECT_EQ(typeOfRecord(zurich), Airport);
+    EXPECT_EQ(zurich->intForKey("waypoint_elevation"_S), 1417);
+    EXPECT_EQ(zurich->intForKey("weight"_S), 2);
+    EXPECT_GE(zurich->arrayForKey("runways"_S)->count(), 3u);
+    EXPECT_TRUE(identifiers(database->getWaypointsAround(locationOfRecord(zurich), 20000, Database::BuiltIn,
+                                                         Database::LandingSites))
+                    .starts_with("LSZH "));
+    EXPECT_EQ(identifiers(database->search("heathrow london"_S, waypointSearch::Words | waypointSearch::InName,
+                                           Database::BuiltIn)),
+              "EGLL");
+    BaseDictionary* payload = VDPayloadGetter::findPayload(static_cast<uint8_t>(VEDataKind::kBuiltinWaypoint),
+                                                           zurich->longLongForKey("id"_S));
+    EXPECT_STREQ(orEmpty(payload)->stringForKey("waypoint_id"_S, ""_S)->utf8(), "LSZH");
+
+    for (const auto& [code, name] : {std::pair(1, "Airport"), {17, "Unknown"}, {31, "Locality"}, {32, "Unknown"}})
+        EXPECT_STREQ(waypointTypeName(Waypoint_Type{code})->utf8(), name);
+}
+
+TEST(UserWaypointFile, IsNeverWiped) {
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("user.db"));
+    BaseFile::writeStringToFile(path, "what is left of many waypoints"_S);
+    {
+        BaseAutoreleaseInstance pool;
+        plainFile(path,
+                  "INSERT INTO waypoints(id, waypoint_id, custom) VALUES (7, 'HOME', 1);"
+                  "CREATE TABLE waypoints_category(wpcat_id, wpcat_name); INSERT INTO waypoints_category VALUES (0, "
+                  "'Huts');");
+    }
+    EXPECT_EQ(BaseFile::contentsAtPath(formatted("%S.damaged", path))->view(), "what is left of many waypoints");
+
+    BaseAutoreleaseInstance pool;
+    SQLWrapper* otherProgram = SQLWrapper::open(path, SQLMode::Unshared);
+    otherProgram->executeQuery("BEGIN EXCLUSIVE"_S);
+    auto* loader = make<WaypointsLoaderUserDatabase>();
+    EXPECT_FALSE(loader->open(path));
+    otherProgram->close();
+    ASSERT_TRUE(loader->open(path));
+    EXPECT_EQ(loader->searchText("HOME"_S, 0, nullptr, {})->objectAtIndex(0)->longLongForKey("id"_S), 2000000007);
+    EXPECT_STREQ(loader->customCategoryName(0)->utf8(), "Huts");
+}
+
+TEST(UserWaypointFile, KeepsWhatWasStoredThroughAKill) {
+    int32_t known = 0;
+    killWhileWriting(
+        [](const std::string& folder) {
+            BaseAutoreleaseInstance pool;
+            plainFile(str(folder + "/user.db"), "INSERT INTO waypoints(waypoint_id, custom) VALUES ('A', 1)");
+        },
+        [&](const std::string& folder) {
+            BaseAutoreleaseInstance pool;
+            auto* loader = make<WaypointsLoaderUserDatabase>();
+            ASSERT_TRUE(loader->open(str(folder + "/user.db")));
+            const auto count = static_cast<int32_t>(loader->searchText("A"_S, 0, nullptr, {})->count());
+            EXPECT_GT(count, std::exchange(known, count));
+        });
+}

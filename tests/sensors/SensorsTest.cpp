@@ -1,0 +1,212 @@
+#include <gmock/gmock.h>
+
+#include "core/remote/BaseRPC.h"
+#include "core/settings/ConfigurationManager.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/ScriptedFlight.h"
+#include "sensors/SensorsManagers.h"
+#include "sensors/vehicle/Vehicle2UI.h"
+
+using enum SensorManagerMode;
+
+namespace {
+
+class Sensors : public testing::Test {
+protected:
+    Sensors() { setMainThread(); }
+    void hear(BaseString* name, NotificationCenter::Handler handler) {
+        NotificationCenter::subscribeLambda(listener, name, std::move(handler));
+    }
+
+    SteppedClock clock;
+    const Retained<Vehicle> vehicle = makeRetained<Vehicle>();
+    const Retained<BaseDictionary> listener = makeRetained<BaseDictionary>();
+    LoggedMessages log;
+};
+
+}  // namespace
+
+TEST_F(Sensors, TheLocationFallsBackOnTheLastOneAndThenOnTheSettings) {
+    EXPECT_FALSE(vehicle->getLocation(false).isValid());
+    EXPECT_EQ(vehicle->getLocation(true).latitude,
+              ConfigurationManager::sharedInstance()->getDoubleValue("last_valid_latitude"_S));
+    vehicle->setValue("llo_wgs"_S, 8);
+    for (const double latitude : {90.0, 90.0001, double(NAN)}) {
+        vehicle->setValue("lla_wgs"_S, latitude);
+        vehicle->dispatchChanges();
+        EXPECT_TRUE(vehicle->getLocation(false).isEqual({8, 90})) << latitude;
+    }
+}
+
+TEST_F(Sensors, AirDataCountsWhileItIsFresh) {
+    for (const auto& [key, value] :
+         {std::pair("lal_m"_S, 500), {"lva_m"_S, 8}, {"lsp_mps"_S, 40}, {"pal_hpa"_S, 600}, {"psp_mps"_S, 50}})
+        vehicle->setValue(key, value);
+    double accuracy = 0;
+    EXPECT_EQ(vehicle->getAltitude(&accuracy) + vehicle->getSpeed(), 650);
+    EXPECT_EQ(accuracy, 100);
+    clock.advance(1);
+    vehicle->setValue("pal_hpa"_S, 620);
+    vehicle->setValue("pca_hpa"_S, 700);
+    EXPECT_EQ(vehicle->getAltitude(), 700);
+    EXPECT_EQ(vehicle->getVerticalSpeed(), 2) << "from the altitudes";
+    vehicle->setValue("pvs_mps"_S, -3);
+    EXPECT_EQ(vehicle->getVerticalSpeed(), -3);
+    for (const double seconds : {5, -3600}) {
+        clock.advance(seconds);
+        EXPECT_EQ(vehicle->getAltitude(&accuracy) + vehicle->getSpeed(), 540);
+        EXPECT_EQ(accuracy, 8);
+    }
+}
+
+TEST_F(Sensors, InstrumentsShowTheHeadingUntilTheAircraftRolls) {
+    const auto display = makeRetained<Vehicle2UI>();
+    vehicle->addReceiver(display);
+    double shown = 0;
+    int texts = 0;
+    hear("v2dUpd"_S, [&](NotificationMessage& message) { shown = message.data->doubleForKey("crs_deg"_S); });
+    hear("vtxtUpd"_S, [&](NotificationMessage&) { ++texts; });
+    vehicle->setValue("ahe_deg"_S, 100);
+    vehicle->setValue("lcr_deg"_S, 200);
+    for (const auto& [speed, direction] : {std::pair(0.5, 100), {0.6, 200}, {0.3, 200}, {0.2, 200}, {0.5, 100}}) {
+        vehicle->setValue("lsp_mps"_S, speed);
+        vehicle->addChanges(vehicleChange::Location | vehicleChange::Course);
+        vehicle->dispatchChanges();
+        display->refresh();
+        clock.advance(0.4);
+        EXPECT_EQ(shown, direction) << speed;
+    }
+    EXPECT_EQ(texts, 2);
+    clock.advance(-3600);
+    display->refresh();
+    EXPECT_EQ(texts, 3);
+}
+
+TEST_F(Sensors, TheNextDeviceTakesOverWithoutTheValuesOfTheLast) {
+    auto *first = make<ScriptedAdapter>("first"_S), *second = make<ScriptedAdapter>("second"_S);
+    first->report(Dict("lla_wgs"_S, 47.5, "lal_m"_S, 500.5, "lha_m"_S, 5.5));
+    second->report(Dict("lla_wgs"_S, 48.5, "lha_m"_S, 5.5));
+    auto* manager = make<SensorsManagerHardwareDevices>(SensorAdapters{first, second});
+    vehicle->setSensorsManager(manager);
+    manager->start();
+    manager->start();
+    const auto comesFrom = [&](BaseString* name) {
+        return eventually([&] { return name->isEqual(manager->getSources()->objectForKey("vsc_loc"_S)); });
+    };
+    ASSERT_TRUE(comesFrom("first"_S));
+    EXPECT_EQ(vehicle->value("lla_wgs"_S), 47.5);
+
+    first->setStatus(SensorAdapter::NotConnected);
+    clock.advance(-3600);
+    ASSERT_TRUE(comesFrom("second"_S));
+    EXPECT_EQ(vehicle->value("lla_wgs"_S) + vehicle->value("lha_m"_S), 54);
+    EXPECT_TRUE(std::isnan(vehicle->value("lal_m"_S)));
+
+    second->setStatus(SensorAdapter::NotConnected);
+    clock.advance(4);
+    ASSERT_TRUE(comesFrom("n/a"_S));
+    EXPECT_EQ(vehicle->value("lla_wgs"_S), 48.5);
+    clock.advance(2);
+    EXPECT_TRUE(eventually([&] { return std::isnan(vehicle->value("lla_wgs"_S)); }));
+    manager->stop();
+    manager->stop();
+    EXPECT_EQ(log.count("already running") + log.count("was not started"), 2);
+    EXPECT_STREQ(first->getStringStatus()->utf8(), "off");
+}
+
+TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
+    BaseAutoreleaseInstance pool;
+    auto *device = make<ScriptedAdapter>("device"_S, 3), *unwanted = make<ScriptedAdapter>("unwanted"_S, 4);
+    auto *simulator = make<ScriptedAdapter>("simulator"_S, 2, Simulation),
+         *replay = make<ScriptedAdapter>("replay"_S, 1, TrackingReplay);
+    unwanted->stop(true);
+    device->report(Dict("lla_wgs"_S, 47.5));
+    auto* modes = make<SensorsModeManager>(Array(device, unwanted, simulator, replay, "no sensor"_S));
+    Vehicle* own = Vehicle::shared();
+    int changes = 0;
+    hear("kSensorsManagerDidChangeMode"_S, [&](NotificationMessage&) { ++changes; });
+    EXPECT_EQ(modes->getAllSensors()->objectAtIndex(0), replay);
+    EXPECT_EQ(log.count("Unknown sensor object of type BaseString"), 1);
+    EXPECT_EQ(unwanted->getStatus(), SensorAdapter::Off);
+    ASSERT_TRUE(eventually([&] { return own->value("lla_wgs"_S) == 47.5; }));
+
+    modes->setMode(Simulation);
+    modes->setMode(Simulation);
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(device->getStatus(), SensorAdapter::Off);
+    EXPECT_TRUE(std::isnan(own->value("lla_wgs"_S)));
+    simulator->report(Dict("pal_hpa"_S, 900.5), SensorGroup::AirData);
+    EXPECT_TRUE(eventually([&] { return own->getAltitude() == 900.5; }));
+    simulator->stop();
+    EXPECT_FALSE(own->getSensorsManager()->isRunning());
+
+    modes->setMode(TrackingReplay, false, Dict("path"_S, "a.gpx"_S));
+    EXPECT_STREQ(replay->replayedPath->utf8(), "a.gpx");
+    EXPECT_STREQ(own->getSensorsManager()->getSources()->stringForKey("vsc_cas"_S)->utf8(), "replay");
+    replay->setStatus(SensorAdapter::NotConnected);
+    EXPECT_FALSE(own->getSensorsManager()->isRunning());
+    modes->setMode(None);
+    EXPECT_EQ(own->getSensorsManager(), nullptr);
+    ConfigurationManager::sharedInstance()->removeValue("sensor_unwanted_enabled"_S);
+}
+
+TEST_F(Sensors, ALongStandstillInTheBackgroundIsPostedOnce) {
+    BaseAutoreleaseInstance pool;
+    auto* modes = make<SensorsModeManager>();
+    const auto stops = std::make_shared<std::atomic<int>>(0);
+    hear("StopLocationUpdates"_S, [=](NotificationMessage&) { ++*stops; });
+    for (const auto& [isInBackground, expected] : {std::pair(false, 0), {false, 0}, {true, 0}, {true, 1}, {true, 1}}) {
+        modes->setInBackground(isInBackground);
+        clock.advance(400);
+        modes->checkStandstill();
+        EXPECT_EQ(*stops, expected);
+    }
+}
+
+TEST(SensorsRemotely, PeersSwitchTheModeAndAskTheAdapters) {
+    const ScriptedFlight flight;
+    BaseString* modes = BaseRPC::callRPCWithLiterals("null"_S, "SensorsModeManager::sharedInstance", "[]");
+    BaseString* device = BaseRPC::callRPCWithLiterals(modes, "getSensorByShortID", R"(["device"])");
+    EXPECT_STREQ(BaseRPC::callRPCWithLiterals(device, "getStringStatus", "[]")->utf8(), R"("connected")");
+    BaseRPC::callRPCWithLiterals(modes, "setMode", "[8]");
+    EXPECT_STREQ(BaseRPC::callRPCWithLiterals(modes, "getMode", "[]")->utf8(), "8");
+    EXPECT_STREQ(BaseRPC::callRPCWithLiterals(device, "getStringStatus", "[]")->utf8(), R"("off")");
+    EXPECT_FALSE(ConfigurationManager::sharedInstance()->hasValue("SensorsMode2"_S));
+    for (BaseString* reference : {modes, device}) BaseRPC::callRPCWithLiterals(reference, "release", "[]");
+}
+
+TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
+    ScriptedFlight flight;
+    const auto listener = makeRetained<BaseDictionary>();
+    std::vector<std::string> events;
+    for (BaseString* name :
+         {"kSetFlightBlockOffTime"_S, "didReachTakeOffSpeed"_S, "LandingDetected"_S, "kSaveFlightToLogBook"_S})
+        NotificationCenter::subscribeLambda(
+            listener, name, [&](NotificationMessage& message) { events.push_back(message.name->utf8()); });
+    const auto overTheOcean = [](double metres) { return BaseGeoPoint{-30, metres / metresPerDegree}; };
+    FlightValues* log = GPSEventsController::sharedInstance()->flightValues;
+
+    flight.arriveAfter(3, {.position = overTheOcean(0), .speed = 20, .accuracy = 60});
+    EXPECT_TRUE(events.empty()) << "too inaccurate";
+    flight.arriveAfter(3, {.position = overTheOcean(0), .speed = 20});
+    for (const double metres : {900, 1800, 2700, 3600})
+        flight.arriveAfter(30, {.position = overTheOcean(metres), .speed = 10, .altitude = 500});
+    EXPECT_NEAR(log->distance, 3600, 1);
+    flight.arriveAfter(30, {.position = overTheOcean(3600), .altitude = 50});
+    flight.arriveAfter(3, {overTheOcean(3600)});
+    flight.arriveAfter(60, {.position = overTheOcean(3600), .speed = 4});
+    flight.arriveAfter(60, {overTheOcean(3600)});
+    const double stopped = flight.clock.now();
+    EXPECT_THAT(events, testing::ElementsAre("kSetFlightBlockOffTime", "didReachTakeOffSpeed", "LandingDetected"));
+
+    flight.arriveAfter(90, {.position = overTheOcean(3600), .accuracy = NAN});
+    EXPECT_EQ(events.back(), "kSaveFlightToLogBook");
+    EXPECT_EQ(log->blockOnTime->seconds(), stopped);
+    EXPECT_STREQ(log->arrivalPlace->utf8(), "");
+
+    flight.arriveAfter(3, {.position = overTheOcean(3600), .speed = 4});
+    flight.arriveAfter(3, {overTheOcean(3600)});
+    flight.arriveAfter(100, {overTheOcean(3600)});
+    EXPECT_EQ(events.size(), 5u) << "taxiing alone is no flight";
+    EXPECT_TRUE(!log->takeOffTime && log->landings == 0 && log->distance == 0);
+}
