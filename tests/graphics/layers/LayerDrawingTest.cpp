@@ -237,7 +237,7 @@ TEST_F(LayerDrawing, NonsenseDrawsNothingAndDisturbsNothing) {
 }
 
 TEST_F(LayerDrawing, TheViewTakesTheLastFrameThatWasAskedForAtItsNextPass) {
-    Heard heard;
+    Transcript heard;
     const auto listener = makeRetained<BaseArray>();
     NotificationCenter::subscribe(listener.get(), "kLayerView_frame_did_change"_S,
                                   [&](NotificationMessage&) { heard.add("frame"); });

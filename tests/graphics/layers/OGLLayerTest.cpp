@@ -25,7 +25,7 @@ OGLLayer* layerIn(OGLLayer* superlayer, const LayerRect& frame, int32_t fingerMa
 
 class Reporter final : public OGLLayer {
 public:
-    Reporter(const char* name, Heard& heard) : OGLLayer({0, 0, 10, 10}), name_(name), heard_(heard) {}
+    Reporter(const char* name, Transcript& heard) : OGLLayer({0, 0, 10, 10}), name_(name), heard_(heard) {}
 
 private:
     void didEnterLayerTree() override { heard_.add("%s enters", name_); }
@@ -33,13 +33,13 @@ private:
     void frameDidChange() override { heard_.add("%s resized", name_); }
 
     const char* const name_;
-    Heard& heard_;
+    Transcript& heard_;
 };
 
 }  // namespace
 
 TEST(OGLLayer, AFrameIsRoundedAndOnlyANewSizeIsAnnounced) {
-    Heard heard;
+    Transcript heard;
     auto* layer = make<Reporter>("it", heard);
     layer->setFrame({10.5, -2.5, 100.5, 50.49});
     EXPECT_EQ(valuesOf(layer->getFrame()), (Four{11, -3, 101, 50}));
@@ -73,7 +73,7 @@ TEST(OGLLayer, SublayersFollowANewSizeByTheirMasks) {
 }
 
 TEST(OGLLayer, ASubtreeHearsOfItsMovesChildrenFirstAndOutlivesItsSuperlayer) {
-    Heard heard;
+    Transcript heard;
     const auto parent = makeRetained<Reporter>("parent", heard);
     {
         const BaseAutoreleaseInstance pool;
@@ -162,7 +162,7 @@ TEST(OGLImageLayer, PlacesItsPictureByItsContentMode) {
 }
 
 TEST(OGLButtonLayer, CallsItsLivingTargetsInOrderInTheFrameAfterATap) {
-    Heard heard;
+    Transcript heard;
     OGLLayer* root = layerIn(nullptr, {0, 0, 400, 400});
     const auto buttonAt = [&](double x) {
         auto* button = make<OGLButtonLayer>(LayerRect{x, 0, 50, 50}, true);

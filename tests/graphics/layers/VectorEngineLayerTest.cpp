@@ -38,7 +38,7 @@ public:
     void twoFingersEnded(bool interrupted) override { end("two", interrupted); }
     void twoFingersLongPressEnded() override { end("long two", false); }
 
-    Heard heard;
+    Transcript heard;
     VEVector2 second;
     int frameChanges = 0;
 

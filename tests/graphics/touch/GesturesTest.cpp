@@ -31,7 +31,7 @@ public:
     void scrollWheel(double delta) override { heard.add("wheel %g", delta); }
     void gestureEnded() override { heard.add("ended"); }
 
-    Heard heard;
+    Transcript heard;
     std::array<double, 4> moved = {};
 };
 
