@@ -63,7 +63,7 @@ double areaOfBox(double width, double south, double north) {
     return width * degreesToRadians * (std::sin(north * degreesToRadians) - std::sin(south * degreesToRadians));
 }
 
-TEST(VectorTiles, AreasKeepTheirSizeAndStayOnTheGlobe) {
+TEST(MadeVectorTiles, AreasKeepTheirSizeAndStayOnTheGlobe) {
     BaseAutoreleaseInstance pool;
     ensureOSMMessagesRegistered();
     const struct {
@@ -86,7 +86,7 @@ TEST(VectorTiles, AreasKeepTheirSizeAndStayOnTheGlobe) {
     }
 }
 
-TEST(VectorTiles, LinesAreDrawnOnceAndFromTheirLevelOn) {
+TEST(MadeVectorTiles, LinesAreDrawnOnceAndFromTheirLevelOn) {
     BaseAutoreleaseInstance pool;
     ensureOSMMessagesRegistered();
     MapFeature parallel{
@@ -96,7 +96,7 @@ TEST(VectorTiles, LinesAreDrawnOnceAndFromTheirLevelOn) {
     EXPECT_EQ(drawnAtLevel1(parallel).length, 0);
 }
 
-TEST(VectorTiles, WhatIsSmallerThanAPixelIsDropped) {
+TEST(MadeVectorTiles, WhatIsSmallerThanAPixelIsDropped) {
     BaseAutoreleaseInstance pool;
     ensureOSMMessagesRegistered();
     EXPECT_EQ(drawnAtLevel1({MapFeature::Kind::Area, make<OSM::Water>(), {box(10, 10, 10.04, 10.04)}}).area, 0);
