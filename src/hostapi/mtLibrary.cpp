@@ -101,7 +101,7 @@ mtLibrary::~mtLibrary() {
     if (RenderingContext::defaultDeviceContext == window) RenderingContext::defaultDeviceContext = {};
 }
 
-void mtLibrary::initialise() {
+void mtLibrary::Init() {
     if (layerView) return logWarning("The map is initialised already");
     setMainThread();
     setRenderingThread();

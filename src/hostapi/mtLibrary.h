@@ -19,7 +19,7 @@ struct mtLibrary {
     static mtLibrary* create(const platform::NativeWindow& window);
     ~mtLibrary();
 
-    void initialise();
+    void Init();
     void update();
     void resize(int32_t x, int32_t y, int32_t width, int32_t height);
     void handleWindowMessage(uint32_t message, uint64_t wParam, int64_t lParam);
@@ -35,7 +35,7 @@ private:
     int32_t windowSamples = 1;
     platform::WindowFrame frame{0, 0, 1, 1};  ///< where the view lies, from the window's upper left corner
     MultisampledTarget target;                ///< used unless the window itself is smooth and the view fills it
-    // From `initialise` on.
+    // From `Init` on.
     Retained<OGLLayerView> layerView;
     Retained<VMMAPI> api;
     std::optional<MouseTouches> mouse;

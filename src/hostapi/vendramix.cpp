@@ -43,7 +43,7 @@ mtLibrary* mtCreate(void*, void* deviceContext, void* window) {
 }
 
 void mtInit(mtLibrary* library) {
-    serve(library, [=] { library->initialise(); });
+    serve(library, [=] { library->Init(); });
 }
 
 void mtUpdate(mtLibrary* library) {

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "core/notifications/NotificationCenter.h"
 #include "core/remote/onMainThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "graphics/layers/OGLLayerView.h"
@@ -43,10 +42,7 @@ VMMAPI* VMMAPI::create(OGLLayerView* rootView) {
 VMMAPI* VMMAPI::instance() { return currentAPI().get(); }
 
 VMMAPI::VMMAPI(OGLLayerView* rootView) : rootView_(rootView), scene_(rootView->mapLayer()->scene) {
-    // Before the loader starts, which loads the style.
-    NotificationCenter::subscribeLambda(
-        this, "kMsgVectorMapStyleReloaded"_S, [this](NotificationMessage&) { applyStyle(); }, NotifyRenderingThread);
-
+    followStyle();  // before the loader starts, which loads the style
     auto* debugFeatures =
         make<VectorMovingMapDebugFeatures>(rootView->mapLayer(), this, rootView->debugLayer()->debugButtons());
     controller_ = makeRetained<VectorMovingMapController>(rootView->mapLayer(), this, debugFeatures);

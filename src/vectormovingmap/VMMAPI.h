@@ -46,6 +46,8 @@ public:
     void stopLoading();
 
 private:
+    void followStyle();
+
     const Weak<OGLLayerView> rootView_;
     const Retained<VEScene> scene_;
     Retained<VectorMovingMapController> controller_;

@@ -67,6 +67,22 @@ void applyElevationChart(Style* sky) {
 
 }  // namespace
 
+void VMMAPI::followStyle() {
+    // A section is made when it is first asked for, by a Lua that the workers keep busy. The thread that has loaded the
+    // sheet asks first, so that the main thread needn't wait for them.
+    const auto makeSections = [](NotificationMessage& message) {
+        auto* sheet = message.sender<VectorEngineLuaStyle>();  // the shared instance may still be in the making
+        if (!sheet) return;
+        for (BaseString* section : {"Camera"_S, "UniverseBackground"_S, "EarthBackground"_S, "Raycaster"_S,
+                                    "TerrainShader"_S, "TerrainAwareness"_S, "ElevationChart"_S, "StyledLinesAnim"_S})
+            sheet->stylesForClass(section);
+    };
+    BaseString* reloaded = "kMsgVectorMapStyleReloaded"_S;
+    NotificationCenter::subscribeLambda(this, reloaded, makeSections, NotifySync);
+    NotificationCenter::subscribeLambda(
+        this, reloaded, [this](NotificationMessage&) { applyStyle(); }, NotifyRenderingThread);
+}
+
 void VMMAPI::applyStyle() {
     auto* sheet = VectorEngineLuaStyle::sharedInstance();
     if (Style* style = sheet->firstStyle("Camera"_S)) applyInertia(style, getCamera());

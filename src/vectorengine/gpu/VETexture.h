@@ -37,6 +37,8 @@ public:
     /// "name.png" is a resource, "folder/name.png" a file. A grey image with "@D" in its name takes up to three
     /// colours, for white, grey and black: "name@D2x.png|00ff0000,00ffffff,ff000000", each with its transparency first.
     static VETexture* textureForKey(BaseString* key, bool usesCache = true);
+    /// For any thread: decodes the key's image now, so that `textureForKey` has only to upload it. Null does nothing.
+    static void prepareForKey(BaseString* key);
 
     const int32_t width, height;  ///< texels
     const int32_t channelCount;   ///< bytes a texel; 0 when it is compressed

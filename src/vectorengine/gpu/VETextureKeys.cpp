@@ -2,6 +2,7 @@
 #include "core/images/BaseImageColorMap.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
+#include "core/objects/BaseNull.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "vectorengine/gpu/VETexture.h"
@@ -12,6 +13,8 @@ namespace {
 constexpr uint16_t imageModeOfTextures = imageOption::Premultiplied | 0x80;
 
 class TextureCache final : public BaseTypedDictionary<VETexture, BaseString> {};
+/// The image of each key that was prepared; the null object once it is taken, and where there is none.
+class PreparedImages final : public BaseDictionary {};
 
 BaseImageColorMap* colorMapFor(BaseString* colors) {
     constexpr uint32_t capacity = 8;
@@ -39,7 +42,24 @@ BaseImage* imageForKey(std::string_view key) {
     return decodedForTexture(bytes, isRecolored ? str(key.substr(bar + 1)) : nullptr);
 }
 
+BaseImage* takePreparedImage(BaseString* key) {
+    auto* prepared = sharedInstance<PreparedImages>();
+    auto* image = prepared->objectForKey<BaseImage>(key);
+    if (image) prepared->setObjectForKey(BaseNull::sharedInstance(), key);
+    return image;
+}
+
 }  // namespace
+
+void VETexture::prepareForKey(BaseString* key) {
+    auto* prepared = sharedInstance<PreparedImages>();
+    if (!key || prepared->containsKey(key) || sharedInstance<TextureCache>()->containsKey(key)) return;
+    const BaseAutoreleaseInstance pool;
+    prepared->objectForKeyCreating(key, [=]() -> BaseObject* {
+        if (BaseImage* image = imageForKey(key->view())) return image;
+        return BaseNull::sharedInstance();
+    });
+}
 
 VETexture* VETexture::textureWithEncodedImage(BaseBuffer* bytes, BaseString* name) {
     return textureWithImage(decodedForTexture(bytes, nullptr), name);
@@ -51,7 +71,8 @@ VETexture* VETexture::textureForKey(BaseString* key, bool usesCache) {
     if (VETexture* known = usesCache ? cache->objectForKey(key) : nullptr; known && known->isAlive()) return known;
 
     BaseAutoreleaseInstance pool;
-    VETexture* texture = textureWithImage(imageForKey(key->view()), key);
+    BaseImage* prepared = usesCache ? takePreparedImage(key) : nullptr;
+    VETexture* texture = textureWithImage(prepared ? prepared : imageForKey(key->view()), key);
     if (texture && usesCache) cache->setObjectForKey(texture, key);
     return pool.keep(texture);
 }

@@ -4,6 +4,8 @@
 #include "core/values/BaseColor.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
+#include "vectorengine/data/VectorEngineLineData.h"
+#include "vectorengine/data/VectorEnginePointData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/gpu/VERenderer.h"
 #include "vectorengine/scene/VEScene.h"
@@ -11,11 +13,14 @@
 
 namespace {
 
-VETexture* loadIcon(BaseString* key) {
+bool isEncodedImage(BaseString* key) {
     constexpr std::size_t longestPlainName = 40;
-    const bool isImage = key->length() > longestPlainName && key->view().find('.') == std::string_view::npos;
-    VETexture* icon =
-        isImage ? VETexture::textureWithEncodedImage(base64DecodeString(key)) : VETexture::textureForKey(key);
+    return BaseString::getLength(key) > longestPlainName && key->view().find('.') == std::string_view::npos;
+}
+
+VETexture* loadIcon(BaseString* key) {
+    VETexture* icon = isEncodedImage(key) ? VETexture::textureWithEncodedImage(base64DecodeString(key))
+                                          : VETexture::textureForKey(key);
     return icon ? icon : VETexture::textureForKey("placeholder_for_missing.png"_S);
 }
 
@@ -54,6 +59,22 @@ MapTextures::MapTextures()
       pictureScene_(makeRetained<VEScene>()) {}
 
 MapTextures::~MapTextures() = default;
+
+void MapTextures::prepareFor(BaseArray* elements) {
+    for (BaseObject* element : *orEmpty(elements)) {
+        if (const auto* point = cast<VectorEnginePointData>(element)) {
+            if (!isEncodedImage(point->iconKey)) VETexture::prepareForKey(point->iconKey);
+        } else if (const auto* lines = cast<VectorEngineStyledLineData>(element)) {
+            for (const VEStroke* stroke : {&lines->line, &lines->border}) VETexture::prepareForKey(stroke->textureKey);
+        } else if (const auto* areas = cast<VectorEngineStyledPolygonData>(element)) {
+            for (const auto* key : {&areas->fillTextureKey, &areas->outline.textureKey, &areas->border.textureKey,
+                                    &areas->outlineIconKey})
+                VETexture::prepareForKey(*key);
+        } else {
+            return;  // a layer has elements of one kind
+        }
+    }
+}
 
 VETexture* MapTextures::icon(BaseString* key) {
     key = orEmpty(key);

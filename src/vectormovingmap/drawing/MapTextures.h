@@ -20,6 +20,9 @@ public:
     MapTextures();
     ~MapTextures();
 
+    /// For a worker: decodes the icons and patterns that the elements of a tile's layer name.
+    static void prepareFor(BaseArray* elements);
+
     /// The key names a resource or a file, or is a whole image in Base64. A placeholder stands for what can't be read.
     VETexture* icon(BaseString* key);
     /// It repeats. Null for null and for what can't be read.

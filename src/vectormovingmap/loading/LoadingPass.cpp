@@ -8,6 +8,7 @@
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
 #include "vectorengine/debug/VEConsole.h"
+#include "vectormovingmap/drawing/MapTextures.h"
 
 LoadingPass::LoadingPass() = default;
 LoadingPass::~LoadingPass() = default;
@@ -31,6 +32,7 @@ void LoadingPass::Job::run() const {
     *slot = orEmpty(loader->loadTile(tile));
     loader->loadTimeNanoseconds += static_cast<uint64_t>((platform::monotonicSeconds() - start) * 1e9);
     ++loader->loadedTileCount;
+    for (auto [layer, elements] : **slot) MapTextures::prepareFor(castToBaseArray(elements));
 }
 
 void LoadingPass::load(ParallelFor& workers) {
