@@ -36,10 +36,10 @@ bool matchesWildcards(std::string_view name, std::string_view pattern) {
 }  // namespace
 
 BaseString* BaseFile::temporaryDirectory() {
-    static const std::string folder = [] {
+    static const auto& folder = *[] {
         std::string path = platform::privateTemporaryFolder();
         if (!path.ends_with('/')) path += '/';
-        return path;
+        return new std::string(path);
     }();
     return str(folder);
 }

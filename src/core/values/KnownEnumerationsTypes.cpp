@@ -12,7 +12,7 @@ uint8_t KnownEnumerationsTypes::typeIdForName(std::string_view name) {
     if (name.starts_with(keyword)) name.remove_prefix(keyword.size());
 
     static std::mutex mutex;
-    static std::map<std::string, uint8_t, std::less<>> ids = {{"", uint8_t{0}}};
+    static auto& ids = *new std::map<std::string, uint8_t, std::less<>>{{"", uint8_t{0}}};
     std::lock_guard lock(mutex);
     const auto known = ids.find(name);
     if (known != ids.end()) return known->second;
