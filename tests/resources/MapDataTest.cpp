@@ -1,5 +1,6 @@
 // What the data maker has made, held against facts that are known from elsewhere.
 
+#include <GL/glew.h>
 #include <gmock/gmock.h>
 
 #include <set>
@@ -9,6 +10,7 @@
 #include "core/io/StoragePaths.h"
 #include "core/sql/SQLCursor.h"
 #include "core/text/Format.h"
+#include "fixtures/OffscreenGL.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
@@ -23,42 +25,41 @@ namespace {
 
 constexpr double foot = 0.3048;
 
+SQLWrapper* embedded(BaseString* name) {
+    return SQLWrapper::open(StoragePaths::filePathFromResources(name), SQLMode::ReadOnly);
+}
+SQLWrapper* layer(int number) {
+    return SQLWrapper::open(formatted("%s/layer_%d.vtdb", SAMPLE_WORLD, number), SQLMode::ReadOnly);
+}
+
+CubicGeoPointT<double> onFace(BaseGeoPoint position) { return position.toCartesian().toCubic(anyFace); }
+TileCubic* tileAt(BaseGeoPoint position, int lod) { return make<TileCubic>(onFace(position), lod); }
+
+/// The rows of a point table in the tile around a position.
+template <class Message>
+std::vector<Retained<Message>> pointsNear(SQLWrapper* database, const char* table, BaseGeoPoint position, int lod) {
+    const MortonRange range = mortonRangeOfTile(tileAt(position, lod));
+    std::vector<Retained<Message>> points;
+    BaseBuffer* data = nullptr;
+    for (SQLCursor row(database, formatted("SELECT data FROM %s WHERE id BETWEEN ? AND ?", table), range.first,
+                       range.last, &data);
+         row.hasRow; ++row)
+        points.push_back(parseProtobufMessage<Message>(data));
+    return points;
+}
+
+BaseBuffer* contentOf(SQLWrapper* database, TileCubic* tile) {
+    BaseBuffer* blob = nullptr;
+    database->executeQuery("SELECT data FROM tiles WHERE id = ?"_S, tile->packedId(), &blob);
+    return decompressBlob(blob, BrotliCompression);
+}
+
 class MapData : public testing::Test {
 protected:
     MapData() {
         for (const auto ensure : {ensureVectorTileMessagesRegistered, ensureAeroMessagesRegistered,
                                   ensureGeoMessagesRegistered, ensureElevationMessagesRegistered})
             ensure();
-    }
-
-    static SQLWrapper* embedded(BaseString* name) {
-        return SQLWrapper::open(StoragePaths::filePathFromResources(name), SQLMode::ReadOnly);
-    }
-    static SQLWrapper* layer(int number) {
-        return SQLWrapper::open(formatted("%s/layer_%d.vtdb", SAMPLE_WORLD, number), SQLMode::ReadOnly);
-    }
-
-    static CubicGeoPointT<double> onFace(BaseGeoPoint position) { return position.toCartesian().toCubic(anyFace); }
-    static TileCubic* tileAt(BaseGeoPoint position, int lod) { return make<TileCubic>(onFace(position), lod); }
-
-    /// The rows of a point table in the tile around a position.
-    template <class Message>
-    static std::vector<Retained<Message>> pointsNear(SQLWrapper* database, const char* table, BaseGeoPoint position,
-                                                     int lod) {
-        const MortonRange range = mortonRangeOfTile(tileAt(position, lod));
-        std::vector<Retained<Message>> points;
-        BaseBuffer* data = nullptr;
-        for (SQLCursor row(database, formatted("SELECT data FROM %s WHERE id BETWEEN ? AND ?", table), range.first,
-                           range.last, &data);
-             row.hasRow; ++row)
-            points.push_back(parseProtobufMessage<Message>(data));
-        return points;
-    }
-
-    static BaseBuffer* contentOf(SQLWrapper* database, TileCubic* tile) {
-        BaseBuffer* blob = nullptr;
-        database->executeQuery("SELECT data FROM tiles WHERE id = ?"_S, tile->packedId(), &blob);
-        return decompressBlob(blob, BrotliCompression);
     }
 
     BaseAutoreleaseInstance pool;
@@ -193,6 +194,27 @@ TEST_F(MapData, LargeTownsComeFirst) {
     EXPECT_TRUE(townsAround(2).contains("Zürich"));
     EXPECT_FALSE(townsAround(2).contains("Zug"));
     EXPECT_TRUE(townsAround(5).contains("Zug"));
+}
+
+using SatellitePicture = OffscreenGL;
+
+TEST_F(SatellitePicture, HasItsFirstRowWhereVIsHighest) {
+    const auto colorAt = [](BaseGeoPoint position) {
+        BaseAutoreleaseInstance pool;
+        constexpr int side = 1024, headerSize = 52;
+        TileCubic* tile = tileAt(position, 1);
+        BaseBuffer* texture = contentOf(layer(6), tile);
+        glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, side, side, 0,
+                               static_cast<GLsizei>(texture->length() - headerSize), texture->bytes() + headerSize);
+        std::vector<std::array<uint8_t, 4>> pixels(side * side);
+        glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        const auto [x, y] = tile->localPointForCubicPoint(onFace(position));
+        return pixels[static_cast<int>((1 - y) * side) * side + static_cast<int>(x * side)];
+    };
+    const auto sahara = colorAt({25, 24}), congo = colorAt({23, 1}), mediterranean = colorAt({18, 35});
+    EXPECT_TRUE(sahara[0] > 150 && sahara[0] > sahara[2]);
+    EXPECT_TRUE(congo[1] > congo[0] && congo[1] > congo[2]);
+    EXPECT_TRUE(mediterranean[2] > mediterranean[0] && mediterranean[2] > mediterranean[1]);
 }
 
 }  // namespace
