@@ -23,23 +23,25 @@ LockedObjectSlot<VMMAPI>& currentAPI() {
     return slot;
 }
 
-/// No worker may be loading while the process takes apart what it works with.
-void stopLoadingAtExit() {
-    if (platform::otherThreadsAreGone()) return;
-    const BaseAutoreleaseInstance pool;
-    if (VMMAPI* api = VMMAPI::instance()) api->stopLoading();
-}
-
 }  // namespace
 
 VMMAPI* VMMAPI::create(OGLLayerView* rootView) {
+    releaseInstance();
     auto* api = make<VMMAPI>(rootView);
-    if (!instance()) std::atexit(stopLoadingAtExit);
+    // No worker may be loading while the process takes apart what it works with.
+    [[maybe_unused]] static const int once = std::atexit(releaseInstance);
     currentAPI().set(api);
     return api;
 }
 
 VMMAPI* VMMAPI::instance() { return currentAPI().get(); }
+
+void VMMAPI::releaseInstance() {
+    if (platform::otherThreadsAreGone()) return;
+    const BaseAutoreleaseInstance pool;
+    if (VMMAPI* api = instance()) api->stopLoading();
+    currentAPI().set(nullptr);
+}
 
 VMMAPI::VMMAPI(OGLLayerView* rootView) : rootView_(rootView), scene_(rootView->mapLayer()->scene) {
     followStyle();  // before the loader starts, which loads the style

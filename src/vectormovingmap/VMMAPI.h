@@ -20,6 +20,8 @@ public:
     static VMMAPI* create(OGLLayerView* rootView);
     /// Null before the first map.
     static VMMAPI* instance();
+    /// Stops its loading, and lets go of it. This happens by itself when the process ends.
+    static void releaseInstance();
     explicit VMMAPI(OGLLayerView* rootView);
     ~VMMAPI() override;
 

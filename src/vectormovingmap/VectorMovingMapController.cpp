@@ -55,6 +55,11 @@ VMMDraw* VectorMovingMapController::getUserLayer(uint32_t number) {
     return layer;
 }
 
+void VectorMovingMapController::setBackgroundColor(BaseColor* color) {
+    VMMAPI* api = apiObject();
+    if (OGLLayerView* view = api ? api->getRootView() : nullptr) view->setBackgroundColor(color);
+}
+
 void VectorMovingMapController::layerFrameDidChange() {
     cameraChanged_ = true;
     loader_->reload();
@@ -97,18 +102,13 @@ void VectorMovingMapController::exchangeWithLoader() {
 namespace {
 
 using Controller = VectorMovingMapController;
-using rpc::onMainThread;
-
-void setBackgroundColor(Controller*, BaseColor* color) {
-    if (OGLLayerView* view = VMMAPI::instance()->getRootView()) view->setBackgroundColor(color);
-}
 
 const RemoteClass<Controller> remote{
     {"VMMCamera* getCamera()", &Controller::getCamera, describe::ByReference},
     {"VectorMovingMapDataBackgroundLoader* getDataLoader()", &Controller::getDataLoader, describe::ByReference},
     {"VectorMovingMapDebugFeatures* getDebug()", &Controller::getDebug, describe::ByReference},
     {"static VectorMovingMapController* getInstance()", &Controller::getInstance, describe::ByReference},
-    {"void setBackgroundColor(BaseColor *color)", onMainThread(setBackgroundColor)},
+    {"void setBackgroundColor(BaseColor *color)", rpc::onMainThread(&Controller::setBackgroundColor)},
 };
 
 }  // namespace

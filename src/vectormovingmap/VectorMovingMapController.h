@@ -7,6 +7,7 @@
 #include "vectormovingmap/VMMInputListener.h"
 #include "vectormovingmap/VectorMovingMapComponent.h"
 
+class BaseColor;
 class SceneContent;
 class VectorMovingMapDataBackgroundLoader;
 class VectorMovingMapDebugFeatures;
@@ -33,6 +34,8 @@ public:
     VectorMovingMapDebugFeatures* getDebug() const { return debugFeatures_; }
     /// Made when it is first asked for; null above 10000.
     VMMDraw* getUserLayer(uint32_t number);
+    /// Of the root view, where it lies over the map. Null for none.
+    void setBackgroundColor(BaseColor* color);
 
     /// Listeners are asked in the order in which they were added.
     void addInputListener(VMMInputListener* listener);

@@ -21,7 +21,7 @@ DebugFeatures::VectorMovingMapDebugFeatures(Host* mapLayer, VMMAPI* api, VectorE
     : Object(mapLayer, api), fpsGroup_(scene->getRenderGroup2D("bigFPS"_S, true, 100)) {
     const auto addButton = [&](BaseString* title, bool isToggle, void (*action)(DebugFeatures&)) {
         const auto act = [weakSelf = Weak(this), action](uint32_t) {
-            if (auto* self = weakSelf.get()) action(*self);
+            if (auto* self = weakSelf.get(); self && self->apiObject()) action(*self);
         };
         buttons->addButton(title, act, isToggle);
     };

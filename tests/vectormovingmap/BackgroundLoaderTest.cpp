@@ -6,6 +6,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/ChangedSettings.h"
+#include "fixtures/RestoredAfterMap.h"
 #include "fixtures/ScriptedLoader.h"
 #include "fixtures/remoteCall.h"
 #include "geography/tiles/TileCubic.h"
@@ -82,6 +83,7 @@ protected:
     int32_t tilesInView() { return static_cast<int32_t>(background->finder(kCubicGrid)->tilesInView()->count()); }
 
     ChangedSettings settings;
+    const RestoredAfterMap process;
     const Retained<VEScene> scene = makeRetained<VEScene>();
     const Retained<VMMCamera> camera = makeRetained<VMMCamera>(scene.get());
     Retained<VectorMovingMapDataBackgroundLoader> background;

@@ -157,6 +157,28 @@ TEST_F(ControllerInput, PixelsAndPositionsConvertBothWaysOnTheVisibleSideOfTheGl
         EXPECT_THAT(remoteCall(api(), "pixelToGeo", incomplete), testing::Not(testing::HasSubstr("ERROR")));
 }
 
+TEST_F(ControllerInput, PeersReachEveryPartAndTintTheView) {
+    VectorMovingMapController* controller = api()->getController();
+    const auto referenceTo = [](BaseObject* object) {
+        return BaseObject::toString(object, describe::JSON | describe::Compact | describe::ByReference)->view();
+    };
+    EXPECT_EQ(remoteCall(nullptr, "VMMAPI::instance"), referenceTo(api()));
+    EXPECT_EQ(remoteCall(nullptr, "VectorMovingMapController::getInstance"), referenceTo(controller));
+    EXPECT_EQ(remoteCall(api(), "getVMMCamera"), remoteCall(controller, "getCamera"));
+    for (BaseObject* part : std::initializer_list<BaseObject*>{api(), controller, camera()})
+        while (HandedOutReferences::giveBack(part)) {
+        }
+
+    const std::string red(referenceTo(BaseColor::redColor()));
+    remoteCall(controller, "setBackgroundColor", ("[" + red + "]").c_str());
+    HandedOutReferences::giveBack(BaseColor::redColor());
+    frame();
+    EXPECT_EQ(colorAt(middle), ScenePicture::red);
+    remoteCall(controller, "setBackgroundColor", "[null]");
+    frame();
+    EXPECT_NE(colorAt(middle), ScenePicture::red);
+}
+
 TEST_F(ControllerInput, AScriptFliesAlongItsWaypointsWhileTheUserCanDoNothing) {
     const VMMScriptedCamera::Waypoint waypoints[] = {{{10, 45}, 10'050}, {{11, 45}, 3000}, {{11, 46}, 10'020}};
     mouse(LeftDown, middle);
