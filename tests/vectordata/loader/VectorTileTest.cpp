@@ -5,6 +5,7 @@
 #include "fixtures/TilesInMemory.h"
 #include "fixtures/bytesOf.h"
 #include "fixtures/inParallel.h"
+#include "fixtures/remoteCall.h"
 #include "vectordata/loader/VectorDatabaseLoader.h"
 #include "vectordata/loader/VectorTileContent.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
@@ -113,7 +114,8 @@ TEST_F(VectorTiles, AnEmptyTileHidesItsAncestorAndANewAncestorShowsAtOnce) {
 
 TEST_F(VectorTiles, WithTexturesTheAreasOfAPassAreFlatAndBelongToAPictureOfTheTile) {
     built(landscape());
-    loader->setUseTextures(true);
+    EXPECT_EQ(remoteCall(loader, "getSourceFilePath"), "\"memory\"");
+    remoteCall(loader, "setUseTextures", "[true]");
     EXPECT_EQ(updates(), 1);
     EXPECT_EQ(elementsOf<VectorEngineSurfaceData>(loader->loadTile(tile)).size(), 1u) << "the pass keeps its choice";
 
