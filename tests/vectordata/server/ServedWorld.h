@@ -8,7 +8,6 @@
 #include "core/io/LowDiskSpaceMonitor.h"
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/objects/SharedInstanceHolder.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/text/Format.h"
 #include "fixtures/ChangedSettings.h"
@@ -50,7 +49,6 @@ protected:
             foldersBefore.emplace_back(StoragePaths::existingPathForKey(key));
             StoragePaths::setPathForKey(str(folder.path()), key);
         }
-        sharedInstanceHolder<VDCacheAreasSettings>().releaseInstance();
         connect(true, true);
         server.recordRequests();
         publish("first");
@@ -61,7 +59,8 @@ protected:
         RouteOutline::setInUse(nullptr);
         LowDiskSpaceMonitor::instance()->stopSimulation();
         connect(wasOnline, hadBroadband);
-        sharedInstanceHolder<VDCacheAreasSettings>().releaseInstance();
+        for (BaseString* name : *VDCacheAreasSettings::shared()->getNeighborhoodNameList())
+            VDCacheAreasSettings::shared()->removeNeighborhood(name);
         for (std::size_t i = 0; i < foldersBefore.size(); ++i)
             StoragePaths::setPathForKey(foldersBefore[i], folderKeys[i]);
     }
@@ -109,6 +108,7 @@ protected:
         auto made = makeRetained<Source>(layer, finder, options, server.url(),
                                          hasOwnNames ? formatted("%u.db", layer) : nullptr);
         made->pace = pace;
+        BaseObject::storedValues(made)->setObjectForKey(token.get(), "token"_S);
         return made;
     }
     bool start(uint32_t options = 0, uint32_t layer = 0) {
@@ -128,7 +128,7 @@ protected:
     void stop() {
         pair = nullptr;
         source = macro = nullptr;
-        EXPECT_TRUE(eventually([&] { return Source::getTotalAutoCacheSize() == sizeOfOtherCaches; }));
+        EXPECT_TRUE(eventually([&] { return token->referenceCount() == 1; }));
     }
 
     void lookAt(BaseGeoPoint place, double level = deepestLevel) {
@@ -197,12 +197,11 @@ protected:
         return number;
     }
 
-    static constexpr BaseString* folderKeys[] = {"sp_path_key_cache"_S, "vsk_sp_path_tiles_cache"_S,
-                                                 "sp_path_key_documents"_S};
+    static constexpr BaseString* folderKeys[] = {"sp_path_key_cache"_S, "vsk_sp_path_tiles_cache"_S};
     const TemporaryFolder folder;
     const bool wasOnline = BaseConnectivityManager::sharedManager()->isInternetAvailable();
     const bool hadBroadband = BaseConnectivityManager::sharedManager()->isBroadbandAvailable();
-    const int64_t sizeOfOtherCaches = Source::getTotalAutoCacheSize();
+    const Retained<BaseArray> token = makeRetained<BaseArray>();  ///< the last thing that a dying source lets go
     std::vector<Retained<BaseString>> foldersBefore;
     ChangedSettings settings;
 

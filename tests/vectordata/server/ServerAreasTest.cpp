@@ -133,7 +133,7 @@ TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast
     settle(source);
     EXPECT_TRUE(has(sydney)) << "there is room";
 
-    const int64_t size = Source::getTotalAutoCacheSize();
+    const int64_t size = BaseFile::fileSizeAtPath(str(folder.path("0.db")));
     NotificationCenter::notify("VDDatabaseServerSource::triggerStepCacheShrink()"_S);
     settle(source);
     EXPECT_FALSE(has(sydney));
@@ -146,7 +146,7 @@ TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast
     EXPECT_TRUE(soon([&] { return !has(lima); }));
     EXPECT_TRUE(has(zurich));
     stop();
-    EXPECT_LT(BaseFile::fileSizeAtPath(str(folder.path("0.db"))), size - sizeOfOtherCaches - 30'000);
+    EXPECT_LT(BaseFile::fileSizeAtPath(str(folder.path("0.db"))), size - 30'000);
 }
 
 TEST_F(ServerAreas, AShrinkStopsAtARowThatCannotBeDeleted) {
@@ -300,8 +300,8 @@ TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
 TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     auto* changes = make<Heard>("kVDUserCachedAreaListChanged"_S);
     auto* settings = VDCacheAreasSettings::shared();
-    const auto names = [] {
-        auto* list = VDCacheAreasSettings::shared()->getNeighborhoodNameList();
+    const auto names = [&] {
+        auto* list = settings->getNeighborhoodNameList();
         list->sortAscending();
         return std::string(BaseString::componentsJoinedByString(list, " | "_S)->view());
     };
@@ -322,9 +322,9 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     settings->removeNeighborhood("unknown"_S);
     EXPECT_EQ(changes->all->count(), 7u);
 
-    sharedInstanceHolder<VDCacheAreasSettings>().releaseInstance();
+    settings = make<VDCacheAreasSettings>();  // as after a restart
     EXPECT_EQ(names(), "007 | 7 | Trip (A-B)");
-    BaseDictionary* areas = VDCacheAreasSettings::shared()->getAllAreas();
+    BaseDictionary* areas = settings->getAllAreas();
     EXPECT_EQ(areas->dictionaryForKey("Trip (A-B)"_S)->doubleForKey("radius"_S), 50'000);
     UnitVectorPolygon* circle = VDCacheAreasSettings::polygonsOfArea(areas->dictionaryForKey("7"_S))->objectAtIndex(0);
     EXPECT_TRUE(circle->isClosed());
