@@ -9,6 +9,7 @@
 #include "vectordata/loader/MeridiansAndParallelsLoader.h"
 #include "vectordata/loader/TerrainSurfaceLoader.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
+#include "vectordata/loader/raster/ETC2Loader.h"
 #include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/sources/ElevationSamplerCubic.h"
@@ -54,13 +55,19 @@ void DataSourceSetup::addSourceSet(int32_t set) {
         case 1:
             return add<TerrainSurfaceLoader>(serverSource(kVDServerLayerTerrain), TerrainSurfaceLoader::kShadedRelief);
         case 2:
-            return addResourceDatabase("vmap0_borders.vtdb"_S, kVMap0Borders, true);
+            addResourceDatabase("vmap0_borders.vtdb"_S, kVMap0Borders, true);
+            return add<RasterLoader>(serverSource(kVDServerLayerTestRaster), kTestLayer);
         case 4:
             return addBaseMapLoader();
         case 5:
             return add<TerrainSurfaceLoader>(sharedElevationSource(), TerrainSurfaceLoader::kShadedRelief);
+        case 6:
+            return add<ETC2Loader>(serverSource(kVDServerLayerSatellite), kSatelliteImages);
         case 7:
             return add<GeoObjectsLoader>(serverSource(kVDServerLayerGeoObjects));
+        case 92:
+            return add<ETC2Loader>(make<VDLocalDatabaseSource>(privateFile("development_satellite.vtdb")),
+                                   kSatelliteImages);
         case 93:
             add<VectorDatabaseLoader>(serverSource(kVDServerLayerBaseMap), kOSM);
             addResourceDatabase("waypoints.vtdb"_S, kBuiltinWaypoint);
@@ -105,7 +112,11 @@ void DataSourceSetup::setUpBaseMap() {
     applyActivationRules();
 }
 
-void DataSourceSetup::setUpSatellite() { remove({kSatelliteImages}); }
+void DataSourceSetup::setUpSatellite() {
+    remove({kSatelliteImages});
+    background_.addSource(make<ETC2Loader>(serverSource(kVDServerLayerSatellite), kSatelliteImages),
+                          mapType::isSatellite());
+}
 
 void DataSourceSetup::setUpNotams() { remove({kNotam}); }
 
