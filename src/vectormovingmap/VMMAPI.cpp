@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "aeronautics/routes/RouteManager.h"
 #include "core/remote/onMainThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "graphics/layers/OGLLayerView.h"
@@ -48,6 +49,7 @@ VMMAPI::VMMAPI(OGLLayerView* rootView) : rootView_(rootView), scene_(rootView->m
     auto* debugFeatures =
         make<VectorMovingMapDebugFeatures>(rootView->mapLayer(), this, rootView->debugLayer()->debugButtons());
     controller_ = makeRetained<VectorMovingMapController>(rootView->mapLayer(), this, debugFeatures);
+    RouteManager::shared();  // brings back the route in use, along which the sources keep the map
     controller_->setupDataLoader();
 
     OGLOneFingerState::longPressDelay = 0.4;

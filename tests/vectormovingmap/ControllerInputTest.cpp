@@ -3,6 +3,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "fixtures/HostedMap.h"
 #include "fixtures/remoteCall.h"
+#include "fixtures/routes.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/scene/VERaycastResult.h"
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
@@ -180,10 +181,11 @@ TEST_F(ControllerInput, PeersReachEveryPartAndTintTheView) {
 }
 
 TEST_F(ControllerInput, AScriptFliesAlongItsWaypointsWhileTheUserCanDoNothing) {
-    const VMMScriptedCamera::Waypoint waypoints[] = {{{10, 45}, 10'050}, {{11, 45}, 3000}, {{11, 46}, 10'020}};
+    Route* route =
+        routeThrough({{{10, 45}, 10'050}, {{11, 45}, 3000}, {{11, 46}, 10'020}}, "r90,t1,x5-t2,t-r180,tx&t9"_S);
     mouse(LeftDown, middle);
     frame();
-    api()->getScriptedCamera()->buildPath("r90,t1,x5-t2,t-r180,tx&t9"_S, waypoints, false);
+    api()->getScriptedCamera()->buildPathFromRoute(route, false);
     moveTo({100, 100});
     const auto expectAt = [](BaseGeoPoint location, double distance, double rotation) {
         EXPECT_TRUE(camera()->animLocation().isEqual(location)) << camera()->animLocation().description()->utf8();
@@ -208,8 +210,7 @@ TEST_F(ControllerInput, AScriptFliesAlongItsWaypointsWhileTheUserCanDoNothing) {
 }
 
 TEST_F(ControllerInput, ALoopingScriptRunsUntilItIsToggledOffInFlight) {
-    const VMMScriptedCamera::Waypoint waypoints[] = {{{10, 45}, NAN}, {{12, 45}, NAN}};
-    api()->getScriptedCamera()->buildPath("A-B"_S, waypoints, true);
+    NotificationCenter::notify("vsksceneImported"_S, Dict("1"_S, routeThrough({{{10, 45}}, {{12, 45}}}, "A-B"_S)));
     runFor(3 + 2 + 3 + 1.5);
     api()->getScriptedCamera()->toggle();
     runFor(5);

@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
 #include "fixtures/HostedMap.h"
+#include "fixtures/routes.h"
 #include "graphics/layers/OGLLayerView.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
 #include "vectorengine/debug/renderingPaths.h"
 #include "vectorengine/scene/VEScene.h"
-#include "vectormovingmap/camera/VMMScriptedCamera.h"
 #include "vectormovingmap/drawing/VMMDraw.h"
 
 namespace {
@@ -87,9 +87,10 @@ TEST_F(DebugButtons, TheBigCounterAndTheTestLinesComeAndGo) {
     }
 }
 
-TEST_F(DebugButtons, AnimTestStopsAScriptedFlight) {
-    const VMMScriptedCamera::Waypoint waypoints[] = {{{10, 45}, NAN}, {{12, 45}, NAN}};
-    api()->getScriptedCamera()->buildPath("t1000"_S, waypoints, true);
+TEST_F(DebugButtons, AnimTestStartsAndStopsAFlightAlongTheRouteInUse) {
+    const RoutesFolder routes;
+    RouteManager::shared()->setCurrentRoute(routeThrough({{{10, 45}}, {{12, 45}}}, "t1000"_S), false);
+    press(AnimTest);
     EXPECT_TRUE(framesUntil([] { return camera()->isAnimating(); }));
     press(AnimTest);
     EXPECT_FALSE(camera()->isAnimating());

@@ -1,13 +1,22 @@
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
 
+#include "aeronautics/routes/Route.h"
+#include "aeronautics/routes/RouteManager.h"
+#include "core/notifications/NotificationCenter.h"
 #include "graphics/context/DynamicFPS.h"
 #include "vectormovingmap/VectorMovingMapController.h"
 #include "vectormovingmap/camera/VMMCamera.h"
 
 VMMScriptedCamera::VMMScriptedCamera(VMMCamera* camera, VectorMovingMapController* controller)
-    : camera_(camera), controller_(controller) {}
+    : camera_(camera), controller_(controller) {
+    NotificationCenter::subscribeLambda(this, "vsksceneImported"_S, {}, NotifyMainThread);
+}
 
 VMMScriptedCamera::~VMMScriptedCamera() = default;
+
+void VMMScriptedCamera::receiveMessage(BaseString*, BaseKeyPathStorageObject* info, BaseObject*) {
+    if (auto* route = cast<Route>(info->valueForKey("1"_S))) buildPathFromRoute(route, true);
+}
 
 void VMMScriptedCamera::CamPoint::applyOptions(BaseString* group) {
     for (BaseString* token : *orEmpty(group)->componentsSeparatedByString(","_S)) {
@@ -19,17 +28,19 @@ void VMMScriptedCamera::CamPoint::applyOptions(BaseString* group) {
     }
 }
 
-void VMMScriptedCamera::buildPath(BaseString* routeName, std::span<const Waypoint> waypoints, bool loop) {
-    if (waypoints.size() < 2) return;
-    const std::string_view name = orEmpty(routeName)->view();
+void VMMScriptedCamera::buildPathFromRoute(Route* route, bool loop) {
+    const auto lock = route->scopedLock();
+    if (route->getLegCount() == 0) return;
+    const std::string_view name = route->getName()->view();
     auto* groups = str(name.substr(0, name.find('&')))->componentsSeparatedByString("-"_S);
 
     points_.clear();
     CamPoint point;
     double totalTime = dwellTime;
-    for (const auto& [location, altitude] : waypoints) {
+    for (auto* waypoint = route->getFirstWaypoint(); waypoint; waypoint = waypoint->getNextWaypoint()) {
         constexpr double altitudeOfGround = 10000, lowestAltitude = 10001;
-        point.location = location;
+        const double altitude = points_.empty() ? waypoint->getPlannedAltitudeAfter() : waypoint->getPlannedAltitude();
+        point.location = waypoint->getLocation();
         if (altitude >= lowestAltitude) point.distance = (altitude - altitudeOfGround) * 1000;
         point.applyOptions(groups->objectAtIndex(static_cast<uint32_t>(points_.size())));
         points_.push_back(point);
@@ -45,6 +56,8 @@ void VMMScriptedCamera::toggle() {
         camera_->adoptAnimatedState();
         blockInput(0);
         index_ = idle;
+    } else if (Route* route = RouteManager::sharedCurrentRoute()) {
+        buildPathFromRoute(route, false);
     }
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <span>
 #include <vector>
 
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/objects/WeakRefObject.h"
 
+class Route;
 class VectorMovingMapController;
 class VMMCamera;
 
@@ -17,20 +17,18 @@ class VMMCamera;
 /// the camera 50 km above the ground.
 class VMMScriptedCamera final : public Object<"VMMScriptedCamera"> {
 public:
-    struct Waypoint {
-        BaseGeoPoint location;
-        double plannedAltitude = 0;  ///< metres, or NaN
-    };
-
     VMMScriptedCamera(VMMCamera* camera, VectorMovingMapController* controller);
     ~VMMScriptedCamera() override;
 
-    /// Takes the place of the path before, unless there are less than two waypoints.
-    void buildPath(BaseString* routeName, std::span<const Waypoint> waypoints, bool loop);
+    /// Takes the place of the path before, unless the route has no leg.
+    void buildPathFromRoute(Route* route, bool loop);
     /// Stops a flight where it is; at any other time it starts one along the current route.
     void toggle();
     /// Once a frame.
     void step();
+
+    /// "vsksceneImported" brings a route under the key "1", which is then flown over and over.
+    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
 
 private:
     struct CamPoint {

@@ -7,6 +7,7 @@
 #include "core/threads/BaseAsyncLambda.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/killWhileWriting.h"
+#include "fixtures/routes.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "vectordata/server/CompactNumberSet.h"
 #include "vectordata/server/tileMessages.h"
@@ -116,6 +117,36 @@ TEST_F(ServerAreas, ARouteIsKeptAlongItsWholeLengthAndCountsAsCachedOnlyThen) {
     useRoute(nullptr);
     EXPECT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadUnknown));
     EXPECT_EQ(numberFrom("SELECT count(*) FROM areas WHERE name='#CurrentRoute' AND expired_time IS NULL"_S), 0);
+}
+
+TEST_F(ServerAreas, FollowTheManagersRouteThroughItsEditsAndNames) {
+    const RoutesFolder routes;
+    constexpr BaseGeoPoint bern{7.5, 46.9}, lisbon{-9.1, 38.8};
+    auto* messages = make<Heard>("PostMessageNotification"_S);
+    RouteManager* manager = RouteManager::shared();
+    manager->newRoute(true);
+    Route* route = manager->getCurrentRoute();
+    route->addWaypointDictionary(PlannedPoint{zurich, NAN, "A"_S}.dictionary());
+    route->addWaypointDictionary(PlannedPoint{bern, NAN, "B"_S}.dictionary());
+    manager->checkRouteAreaCached();
+    EXPECT_EQ(messages->all->count(), 1u) << "no source has the map";
+
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("#CurrentRoute"_S, kVDDownloaded));
+    manager->checkRouteAreaCached();
+    EXPECT_EQ(messages->all->count(), 1u);
+    EXPECT_TRUE(has(zurich) && !has(lisbon));
+    route->addWaypointDictionary(PlannedPoint{lisbon, NAN, "C"_S}.dictionary());
+    EXPECT_TRUE(soon([&] { return has(lisbon); }));
+
+    auto* areas = VDCacheAreasSettings::shared();
+    areas->addOrUpdateRouteNeighborhood(BaseString::doubleValue(route->getOriginalTimestamp()), "Kept"_S, nullptr, 1);
+    manager->renameCurrentRoute("South"_S);
+    EXPECT_EQ(BaseString::componentsJoinedByString(Source::getCacheAreas(), " | "_S)->view(),
+              "#CurrentRoute | South (A-C)");
+    manager->clearRoute(true, 0);
+    EXPECT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadUnknown));
+    EXPECT_TRUE(reaches("South (A-C)"_S, kVDDownloaded));
 }
 
 TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast) {

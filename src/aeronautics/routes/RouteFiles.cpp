@@ -1,0 +1,191 @@
+// The files of a route: where they are, and how each kind is read and written.
+#include <algorithm>
+
+#include "aeronautics/routes/Route.h"
+#include "aeronautics/routes/RouteGPXConverter.h"
+#include "aeronautics/routes/userMessages.h"
+#include "core/formats/JSONParser.h"
+#include "core/formats/PropertyListParser.h"
+#include "core/io/BaseFile.h"
+#include "core/io/dataFolders.h"
+#include "core/logging/log.h"
+#include "core/objects/Description.h"
+#include "core/text/BaseLocalizationManager.h"
+#include "core/values/BaseDate.h"
+#include "core/values/BaseMutableBuffer.h"
+
+namespace {
+
+std::string_view kindOfFile(BaseString* path) { return orEmpty(path)->pathExtension()->lowercaseString()->view(); }
+
+bool isOwnKind(std::string_view kind) { return kind == "rte" || kind == "dct"; }
+
+/// Every key has a default, so any JSON object would pass for an empty route, and be written over.
+bool isForeign(BaseDictionary* stored) {
+    for (BaseString* key : *stored->allKeysAsStrings())
+        if (key->hasPrefix("route_"_S)) return false;
+    return stored->count() > 0;
+}
+
+BaseArray* dictionariesOf(const std::vector<Retained<RouteWaypoint>>& waypoints) {
+    auto* items = make<BaseArray>();
+    for (RouteWaypoint* waypoint : waypoints) {
+        BaseAutoreleaseInstance pool;
+        items->addObject(waypoint->saveToDictionary());
+    }
+    return items;
+}
+
+}  // namespace
+
+// Paths
+
+BaseString* Route::fileNameFor(BaseString* name) {
+    return orEmpty(name)->isEmpty() ? "Route"_S
+                                    : name->stringByReplacingByte('/', '-')->stringByReplacingByte('\\', '-');
+}
+
+BaseString* Route::pathForName(BaseString* name) {
+    return BaseFile::uniquePath(routesFolderPath(), fileNameFor(name), "rte"_S);
+}
+
+bool Route::isCloudRoute() {
+    return BaseString::containsString(orEmpty(filePath())->stringByReplacingByte('\\', '/'), "/.cloud/"_S);
+}
+
+bool Route::hasOwnFile() { return isOwnKind(kindOfFile(filePath())) && !isCloudRoute(); }
+
+// Reading
+
+Route* Route::routeWithFile(BaseString* path) {
+    BaseAutoreleaseInstance pool;
+    auto* route = make<Route>();
+    route->setFilePath(path);
+    if (!route->load()) return nullptr;
+    if (!(route->getTotalDistance(false) > longestDistance)) return pool.keep(route);
+
+    if (route->hasOwnFile() && BaseFile::deleteFile(path))
+        postUserMessage("kOverlongRouteDeleted"_S, localizedText("kOverlongRouteDeleted"_S),
+                        localizedText("kOverlongRouteDeletedDetail"_S), 100);
+    else
+        logError("The route in %S is too long to be used", path);
+    return nullptr;
+}
+
+bool Route::_loadInternal() {
+    removeAllWaypoints();
+    selectedLeg_ = -1;
+    const std::string_view kind = kindOfFile(filePath());
+    if (isOwnKind(kind)) return loadFromBuffer(BaseFile::contentsAtPath(filePath()));
+    const bool isImported =
+        kind == "nav" ? loadOldFormat() : kind == "gpx" && make<RouteGPXConverter>(filePath())->loadIntoRoute(this);
+    if (!isImported) return false;
+    refreshFromDatabase();
+    recomputeGraph();
+    return true;
+}
+
+bool Route::loadOldFormat() {
+    BaseDictionary* stored =
+        castToBaseDictionary(PropertyListParser::parsePropertyList(BaseFile::contentsAtPath(filePath())));
+    if (!stored) return false;
+    append(stored->arrayForKey("Legs"_S));
+    setName(stored->stringForKey("waypoint_name"_S));
+    logInfo("LoadedRouteFromOldNavFormat");
+    return true;
+}
+
+bool Route::loadFromBuffer(BaseBuffer* buffer) {
+    BaseAutoreleaseInstance pool;
+    BaseDictionary* stored = castToBaseDictionary(JSONParser::parseJSON(buffer, false));
+    if (!stored || isForeign(stored)) return false;
+    const auto locked = lock();
+    {
+        const Silence silence(this);  // nothing is saved before the checksum is known to be right
+        removeAllWaypoints();
+        loadValues(stored);
+        loadWaypoints(stored);
+        recomputeGraph();
+    }
+    if (kindOfFile(filePath()) == "dct") isDirect_ = getLegCount() == 1;
+    if (!_hasValidHash(stored)) return false;
+    commitGraph();
+    return true;
+}
+
+void Route::loadValues(BaseDictionary* stored) {
+    originalTimestamp_ = stored->objectForKey("route_original_timestamp"_S);
+    ensureOriginalTimestamp();
+    setDateOfFlight(make<BaseDate>(stored->doubleForKey("route_date_of_flight"_S, NAN, unitKind::Time)));
+    globalModels_ = makeRetained<RouteInformationModelStorage>();
+    globalModels_->loadFromDictionary(stored->dictionaryForKey("route_global_models"_S));
+    name_ = stored->stringForKey("route_name"_S, ""_S);
+    categoryName_ = stored->stringForKey("route_category_name"_S, "User category"_S);
+    fmsCategoryName_ = stored->stringForKey("route_fms_category_name"_S, "none"_S);
+    selectedLeg_ = stored->intForKey("route_selected_leg"_S, -1);
+    globalIAS_ = stored->doubleForKey("route_global_ias"_S, NAN, unitKind::Speed);
+    windMode_ = WindMode{stored->intForKey("wind_mode"_S)};
+    holdingTime_ = stored->doubleForKey("route_holding_time"_S, 0, unitKind::Time);
+}
+
+void Route::loadWaypoints(BaseDictionary* stored) {
+    const auto waypointAfter = [this](RouteWaypoint* previous, BaseDictionary* item) {
+        auto* waypoint = make<RouteWaypoint>();
+        waypoint->setNeighbours(previous, nullptr, this);
+        return waypoint->loadFromDictionary(item) ? waypoint : nullptr;
+    };
+    for (auto* item : stored->itemsForKey<BaseDictionary>("route_waypoints"_S)) {
+        BaseAutoreleaseInstance pool;
+        if (RouteWaypoint* waypoint = waypointAfter(getLastWaypoint(), item)) waypoints_.emplace_back(waypoint);
+    }
+    for (auto* item : stored->itemsForKey<BaseDictionary>("route_alternate_waypoints"_S)) {
+        BaseAutoreleaseInstance pool;
+        RouteWaypoint* alternate = waypointAfter(getLastWaypoint(), item);
+        if (alternate &&
+            std::ranges::none_of(alternates_, [=](const auto& known) { return known->isEqual(alternate); }))
+            alternates_.emplace_back(alternate);
+    }
+}
+
+Route* Route::copy(CopyMode) {
+    auto* route = make<Route>();
+    route->loadFromBuffer(serializedBuffer());
+    return route;
+}
+
+// Writing
+
+BaseDictionary* Route::routeDictionary() {
+    const auto locked = lock();
+    ensureOriginalTimestamp();
+    BaseDictionary* stored = Dict("route_original_timestamp"_S, originalTimestamp_, "route_name"_S, name_,
+                                  "route_category_name"_S, categoryName_, "route_fms_category_name"_S, fmsCategoryName_,
+                                  "route_selected_leg"_S, selectedLeg_, "wind_mode"_S, static_cast<int32_t>(windMode_));
+    stored->setDoubleForKey(dateOfFlight_, "route_date_of_flight"_S, unitKind::Time);
+    stored->setDoubleForKey(globalIAS_, "route_global_ias"_S, unitKind::Speed);
+    stored->setDoubleForKey(holdingTime_, "route_holding_time"_S, unitKind::Time);
+    stored->setObjectForKey(globalModels_->saveToDictionary(), "route_global_models"_S);
+    stored->setObjectForKey(dictionariesOf(waypoints_), "route_waypoints"_S);
+    stored->setObjectForKey(dictionariesOf(alternates_), "route_alternate_waypoints"_S);
+    return stored;
+}
+
+BaseBuffer* Route::serializedBuffer() {
+    BaseAutoreleaseInstance pool;
+    BaseDictionary* stored = routeDictionary();
+    addHash(stored);
+    BaseString* text = toString(stored, describe::JSON | describe::SortKeys);
+    return pool.keep(BaseBuffer::bufferWithBytes(text->utf8(), text->length()));
+}
+
+bool Route::save() {
+    const auto locked = lock();
+    return isModified() && hasOwnFile() && BaseDocument::save();
+}
+
+bool Route::_saveInternal() {
+    if (!hasOwnFile()) return false;
+    BaseBuffer *text = serializedBuffer(), *onDisk = BaseFile::contentsAtPath(filePath());
+    // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
+    return (onDisk && onDisk->view() == text->view()) || BaseFile::writeBufferToPath(filePath(), text);
+}

@@ -1,0 +1,219 @@
+#include "aeronautics/routes/RouteManager.h"
+
+#include "aeronautics/routes/Route.h"
+#include "aeronautics/routes/RouteAutoLegSelector.h"
+#include "aeronautics/routes/userMessages.h"
+#include "core/io/BaseFile.h"
+#include "core/io/dataFolders.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/text/BaseLocalizationManager.h"
+#include "core/threads/BaseTimer.h"
+
+namespace {
+
+constexpr BaseString* loadedRouteSetting = "RouteManager.loadedRoute"_S;
+constexpr BaseString* defaultName = "Route"_S;
+
+ConfigurationManager* settings() { return ConfigurationManager::sharedInstance(); }
+
+BaseString* nameOfFile(BaseString* path) { return orEmpty(path)->lastPathComponent(false); }
+
+/// Gives the route a free path, and the name of that file.
+void place(Route* route, BaseString* name) {
+    route->setFilePath(Route::pathForName(name));
+    route->setName(nameOfFile(route->filePath()));
+}
+
+/// Sees to it that the route has a name, and that its edits have a file to go to.
+void settle(Route* route) {
+    BaseString* path = route->filePath();
+    const bool isNameless = route->getName()->isEmpty();
+    const bool isImported = path && !route->hasOwnFile() && !route->isCloudRoute();
+    if (isNameless) route->setName(path ? nameOfFile(path) : "Untitled"_S);
+    if (isImported) route->setFilePath(Route::pathForName(route->getName()));
+    if (isNameless || isImported) route->save();
+}
+
+}  // namespace
+
+RouteManager* RouteManager::shared() { return sharedInstance<RouteManager>(); }
+
+RouteManager::RouteManager() {
+    BaseAutoreleaseInstance pool;
+    selector_ = makeRetained<RouteAutoLegSelector>(this);
+    if (BaseString* loaded = settings()->getStringValue(loadedRouteSetting))
+        if (Route* route = Route::routeWithFile(pathForLoadedRoute(loaded))) setCurrentRoute(route, true);
+    NotificationCenter::subscribeLambdaToNames(
+        this, {"kMapModeChangedMessage"_S, "route_direct_promoted_to_route"_S, "kCoordinateURLCreateRouteAction"_S}, {},
+        NotifyMainThread);
+}
+
+RouteManager::~RouteManager() {
+    BaseAutoreleaseInstance pool;
+    selector_ = nullptr;
+    dropRoute(0);
+}
+
+void RouteManager::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) {
+    BaseDictionary* data = orEmpty(castToBaseDictionary(info));
+    if (name->isEqual("kMapModeChangedMessage"_S))
+        setEditMode(data->intForKey(name) != 0, false);
+    else if (name->isEqual("route_direct_promoted_to_route"_S) && sender == getCurrentRoute())
+        renameCurrentRoute(defaultName);
+    else if (name->isEqual("kCoordinateURLCreateRouteAction"_S))
+        createRoute(data->stringForKey("route_name"_S), data->arrayForKey("waypoints"_S));
+}
+
+// The route in use
+
+Route* RouteManager::getCurrentRoute() { return route_.get(); }
+
+void RouteManager::replaceRoute(Route* route, bool saveOld) {
+    Route* old = getCurrentRoute();
+    if (!old && !route) return;
+    if (old && saveOld && !old->isEmpty()) old->save();
+    if (old) old->disableNotifications();
+    if (route) route->enableNotifications();
+    route_.set(route);
+    RouteOutline::setInUse(route);
+}
+
+void RouteManager::setCurrentRoute(Route* route, bool saveOld) {
+    BaseAutoreleaseInstance pool;
+    replaceRoute(route, saveOld);
+    if (route) {
+        settle(route);
+        announceCurrentRoute();
+    }
+    storeLoadedRouteSetting();
+}
+
+void RouteManager::announceCurrentRoute() {
+    Route* route = getCurrentRoute();
+    NotificationCenter::notify("route_manager_use_route"_S, Dict("route"_S, route), route);
+    selector_->selectLegForPosition();
+    if (route->getSelectedLeg() >= 0) return;
+    const bool wasEnabled = selector_->isEnabled();
+    selector_->setEnabled(false);
+    route->setSelectedLeg(0, true);
+    selector_->setEnabled(wasEnabled);
+}
+
+void RouteManager::dropRoute(int32_t reason) {
+    replaceRoute(nullptr, true);
+    NotificationCenter::notify("route_manager_clear_route"_S, Dict("clear_route_reason"_S, reason));
+}
+
+void RouteManager::clearRoute(bool updateSetting, int32_t reason) {
+    dropRoute(reason);
+    if (updateSetting) storeLoadedRouteSetting();
+    if (isEditMode_) newRoute(false);
+}
+
+void RouteManager::newRoute(bool save) {
+    if (getCurrentRoute()) dropRoute(0);
+    auto* route = make<Route>();
+    place(route, defaultName);
+    setCurrentRoute(route, true);
+    if (save) route->save();
+}
+
+void RouteManager::createRoute(BaseString* name, BaseArray* points) {
+    auto* route = make<Route>();
+    route->setFilePath(Route::pathForName(name));
+    route->setName(name);
+    route->addWaypointDictionaries(points);
+    route->save();
+    setCurrentRoute(route, true);
+    presentAlert(localizedText("kNewRoute"_S), localizedText("kNewRouteText"_S), nullptr);
+}
+
+// Its file
+
+void RouteManager::renameCurrentRoute(BaseString* name) {
+    Route* route = getCurrentRoute();
+    if (!route || Route::fileNameFor(name)->isEqual(nameOfFile(route->filePath()))) return;
+    BaseString *oldPath = route->filePath(), *oldName = route->getName();
+    const bool ownedOldFile = route->hasOwnFile();
+    place(route, name);
+    if (route->save()) {
+        storeLoadedRouteSetting();
+        if (ownedOldFile) BaseFile::deleteFile(oldPath);
+    } else {
+        route->setFilePath(oldPath);
+        route->setName(oldName);
+    }
+    route->markChanged(false);
+}
+
+void RouteManager::copyCloudRouteToLocal() {
+    Route* route = getCurrentRoute();
+    if (!route) return;
+    Route* local = route->copy();
+    place(local, route->getName());
+    local->save();
+    setCurrentRoute(local, true);
+}
+
+BaseString* RouteManager::directToPath() {
+    return routesFolderPath()->stringByAppendingPathComponent("_direct_to.dct"_S);
+}
+
+BaseString* RouteManager::pathForLoadedRoute(BaseString* value) {
+    if (value->hasSuffix(".dct"_S)) return directToPath();
+    return formatted("%S%P.rte", routesFolderPath(), nameOfFile(value->stringByReplacingByte('\\', '/')));
+}
+
+void RouteManager::storeLoadedRouteSetting() {
+    Route* route = getCurrentRoute();
+    if (!route) return settings()->removeValue(loadedRouteSetting);
+    if (BaseString* path = route->filePath()) settings()->setValue(loadedRouteSetting, path->lastPathComponent());
+}
+
+// Editing
+
+void RouteManager::setEditMode(bool isOn, bool saveNew) {
+    constexpr double areaCheckDelay = 5;  // seconds, in which the tile server's client may catch up
+    isEditMode_ = isOn;
+    if (isOn)
+        beginEditing(saveNew);
+    else
+        endEditing();
+    storeLoadedRouteSetting();
+    NotificationCenter::notify("route_manager_edit_mode_changed"_S, Dict("route_manager_edit_mode_changed"_S, isOn));
+    if (!isOn)
+        BaseTimer::startTimer(
+            areaCheckDelay, this, [this] { checkRouteAreaCached(); }, 0, BaseTimer::OnMainThread | BaseTimer::OneShot);
+}
+
+void RouteManager::beginEditing(bool saveNew) {
+    Route* route = getCurrentRoute();
+    if (!route)
+        newRoute(saveNew);
+    else if (orEmpty(route->filePath())->lastPathComponent()->isEqual("Direct Route.rte"_S))
+        renameCurrentRoute(defaultName);
+    else if (route->isCloudRoute())
+        copyCloudRouteToLocal();
+}
+
+void RouteManager::endEditing() {
+    Route* route = getCurrentRoute();
+    if (!route) return;
+    if (route->isEmpty()) {
+        clearRoute(true, 0);
+        if (route->hasOwnFile()) BaseFile::deleteFile(route->filePath());
+    } else {
+        route->recomputeLegsAndMark();
+        route->save();
+    }
+}
+
+void RouteManager::checkRouteAreaCached() {
+    Route* route = getCurrentRoute();
+    if (!route || route->isEmpty()) return;
+    auto* answer = make<BaseDictionary>();
+    NotificationCenter::notify("kRouteEditOffAreaStatusFetcher"_S, answer);
+    if (answer->boolForKey("kHaveKnownData"_S)) return;
+    postUserMessage("kNoCurrentRouteAreaNotCached"_S, localizedText("kNoCurrentRouteAreaNotCached"_S),
+                    localizedText("kNoCurrentRouteAreaNotCachedDetail"_S), 100);
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+#include "core/values/LockedObjectSlot.h"
+
+class Route;
+class RouteAutoLegSelector;
+
+/// Owns the route in use: finds it again at the next start, saves it when another takes its place, and announces each
+/// such change. In edit mode there always is one.
+///
+/// Works on the main thread; any other may ask for the current route. The shared one announces the restored route while
+/// it is being made, so subscribers take the route from the message and don't ask for `shared`.
+class RouteManager final : public Object<"RouteManager"> {
+public:
+    static RouteManager* shared();
+    static Route* sharedCurrentRoute() { return shared()->getCurrentRoute(); }
+    /// Restores the route that was last in use.
+    RouteManager();
+    ~RouteManager() override;
+
+    Route* getCurrentRoute();  ///< null for none
+    /// A route that was imported gets a file of its own, and its source stays as it is.
+    void setCurrentRoute(Route* route, bool saveOld);
+    /// Without `updateSetting`, the next start brings the route back. The reason is for the subscribers.
+    void clearRoute(bool updateSetting, int32_t reason);
+    void newRoute(bool save);
+    /// Moves its file too. Where that can't be written, all stays as it was.
+    void renameCurrentRoute(BaseString* name);
+    void copyCloudRouteToLocal();
+
+    bool isEditMode() const { return isEditMode_; }
+    /// A route that is left empty is deleted. `saveNew` is for the one that is made when there is none to edit.
+    void setEditMode(bool isOn, bool saveNew);
+    /// Tells the user unless the map along the route is on disk. Runs by itself 5 s after each edit.
+    void checkRouteAreaCached();
+
+    static BaseString* directToPath();
+    /// The file that a value of the setting "RouteManager.loadedRoute" stands for.
+    static BaseString* pathForLoadedRoute(BaseString* value);
+    void storeLoadedRouteSetting();
+
+    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
+
+private:
+    void replaceRoute(Route* route, bool saveOld);
+    void dropRoute(int32_t reason);
+    void announceCurrentRoute();
+    void beginEditing(bool saveNew);
+    void endEditing();
+    void createRoute(BaseString* name, BaseArray* points);
+
+    LockedObjectSlot<Route> route_;
+    Retained<RouteAutoLegSelector> selector_;
+    bool isEditMode_ = false;
+};

@@ -1,0 +1,144 @@
+// How a route brings its graph, its legs and its times up to date. Each step passes once over the waypoints.
+#include "aeronautics/routes/Navigation3DComputer.h"
+#include "aeronautics/routes/Route.h"
+#include "aeronautics/routes/RouteWaypointWeatherModel.h"
+#include "core/settings/ConfigurationManager.h"
+
+namespace {
+
+using Waypoints = std::vector<Retained<RouteWaypoint>>;
+
+/// The test gets each waypoint and the last one before it that was kept, or null.
+template <class Test>
+void removeWhere(Waypoints& waypoints, Test isUnwanted) {
+    RouteWaypoint* lastKept = nullptr;
+    std::erase_if(waypoints, [&](RouteWaypoint* waypoint) {
+        if (!isUnwanted(waypoint, lastKept)) {
+            lastKept = waypoint;
+            return false;
+        }
+        BaseAutoreleaseInstance pool;
+        waypoint->setNeighbours(nullptr, nullptr, nullptr);
+        return true;
+    });
+}
+
+std::vector<Retained<RouteLeg>> incomingLegsOf(const Waypoints& waypoints) {
+    std::vector<Retained<RouteLeg>> legs;
+    for (RouteWaypoint* waypoint : waypoints) {
+        BaseAutoreleaseInstance pool;
+        if (RouteLeg* leg = waypoint->getIncomingLeg()) legs.emplace_back(leg);
+    }
+    return legs;
+}
+
+}  // namespace
+
+// The graph
+
+void Route::recomputeGraph(bool lightly) {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    {
+        const Silence silence(this);
+        removeRepetitions();
+        linkWaypoints();
+        if (!waypoints_.empty()) waypoints_.front()->updateDepartureAltitude();
+        recomputeLegs(lightly);
+        setSelectedLeg(selectedLeg_, false);
+    }
+    commitGraph();
+}
+
+void Route::removeRepetitions() {
+    removeWhere(waypoints_, [](RouteWaypoint* waypoint, RouteWaypoint* previous) {
+        return previous && waypoint->isWithinDistance(previous->getLocation(), RouteWaypoint::samePlaceRadius);
+    });
+    removeWhere(alternates_, [destination = getLastWaypoint()](RouteWaypoint* alternate, RouteWaypoint* previous) {
+        return objectsAreEqual(alternate, previous) || objectsAreEqual(alternate, destination);
+    });
+}
+
+void Route::linkWaypoints() {
+    for (RouteWaypoint* end : {getFirstWaypoint(), getLastWaypoint()})
+        if (end) end->setSARPattern(nullptr);
+    for (int32_t i = 0; i < getWaypointCount(); ++i) {
+        BaseAutoreleaseInstance pool;
+        getWaypointAtIndex(i)->setNeighbours(getWaypointAtIndex(i - 1), getWaypointAtIndex(i + 1), this);
+    }
+    for (RouteWaypoint* alternate : alternates_) alternate->setNeighbours(getLastWaypoint(), nullptr, this);
+}
+
+void Route::commitGraph() {
+    if (!posts_) return;
+    if (getTotalDistance(false) > longestDistance) {
+        {
+            const Silence silence(this);  // so the file's own length goes unchecked: it may be too long as well
+            load();
+        }
+        markChanged(false);
+        return post("route_did_revert_to_last_saved_state"_S);
+    }
+    markChanged(false);
+    save();
+    post("route_did_recompute_graph"_S);
+}
+
+// Legs
+
+void Route::recomputeLegs(bool lightly) {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    const Legs legs = incomingLegsOf(waypoints_), alternateLegs = incomingLegsOf(alternates_);
+    applyRouteValuesToLegs(legs);
+    applyRouteValuesToLegs(alternateLegs);
+    if (!legs.empty()) legs.back()->setExtraTime(holdingTime_);
+
+    clearManualETEs();
+    if (Navigation3DComputer::accountsForClimbsAndDescents())
+        Navigation3DComputer::generateSegmentsFromRoute(this, nullptr, true);
+
+    const double arrival = computeLegTimes(legs, dateOfFlight_);
+    for (const auto& leg : alternateLegs) computeLegTimes({&leg, 1}, arrival);
+    markChanged(lightly);
+}
+
+void Route::applyRouteValuesToLegs(const Legs& legs) {
+    RouteWaypointWeatherModel* weather = globalModels_->getWeatherModel(false);
+    double direction = 0;
+    const double speed = weather && windMode_ == WindMode::Global ? weather->windAtAltitude(0, direction) : 0;
+    const BasePointT<double> wind{std::sin(direction * degreesToRadians) * speed,
+                                  std::cos(direction * degreesToRadians) * speed};
+    const bool hasWindsAloft = windMode_ != WindMode::Global && weather && weather->getOnlineRetrievalTime() > 0;
+
+    for (RouteLeg* leg : legs) {
+        BaseAutoreleaseInstance pool;
+        leg->setManualIAS(globalIAS_);
+        leg->setManualQNH(standardQNH);
+        leg->setExtraTime(0);
+        if (std::isnan(direction))
+            leg->setHeadWind(speed);
+        else
+            leg->setWindVector(hasWindsAloft ? nullptr : &wind);
+        leg->computeValues();
+    }
+}
+
+void Route::clearManualETEs() {
+    const auto locked = lock();
+    for (const Waypoints* list : {&waypoints_, &alternates_})
+        for (RouteLeg* leg : incomingLegsOf(*list)) leg->setManualETE(NAN);
+}
+
+double Route::computeLegTimes(std::span<const Retained<RouteLeg>> legs, double departureTime) {
+    const bool roundsUp =
+        ConfigurationManager::sharedInstance()->getBoolValue("operational_flightplan.round_time_up"_S);
+    double time = departureTime;
+    for (RouteLeg* leg : legs) {
+        BaseAutoreleaseInstance pool;
+        if (RouteWaypoint* origin = leg->getFromWaypoint()) origin->setTime(time);
+        time += leg->getEstimatedTimeEnroute(roundsUp);
+        leg->getToWaypoint()->setTime(time);
+    }
+    return time;
+}

@@ -1,0 +1,179 @@
+#include "aeronautics/routes/RouteWaypoint.h"
+
+#include "aeronautics/routes/Route.h"
+#include "aeronautics/routes/SARPatternAbstract.h"
+#include "aeronautics/wp/WaypointsDatabase.h"
+#include "core/text/Format.h"
+#include "geography/elevation/ElevationSampler.h"
+#include "geography/elevation/ElevationVector.h"
+#include "geography/geodesy/GeoCalculus.h"
+#include "geography/magnetism/MagneticDeclinationManager.h"
+
+namespace {
+
+bool isKnown(double elevation) { return elevation > highestWithoutData; }
+
+double terrainAt(const BaseGeoPoint& location) { return ElevationSampler::sharedSampler()->elevationAtPoint(location); }
+
+}  // namespace
+
+RouteWaypoint::RouteWaypoint(uint32_t number) : identifier_(number > 0 ? formatted("WP %u", number) : "WP"_S) {}
+
+RouteWaypoint::~RouteWaypoint() = default;
+
+bool RouteWaypoint::isEqualTyped(BaseObject* other) {
+    const auto* waypoint = static_cast<RouteWaypoint*>(other);
+    return objectsAreEqual(identifier_, waypoint->identifier_) && objectsAreEqual(category_, waypoint->category_) &&
+           isWithinDistance(waypoint->location_, samePlaceRadius);
+}
+
+void RouteWaypoint::didChange() {
+    passAltitudeOn();
+    if (Route* route = route_.get()) route->markModified();
+}
+
+// The point
+
+BaseGeoPoint RouteWaypoint::getLocation(bool exitPoint) const {
+    return exitPoint && pattern_ ? pattern_->getExitPoint() : location_;
+}
+
+bool RouteWaypoint::isWithinDistance(const BaseGeoPoint& point, double metres) const {
+    return GeoCalculus::distanceBetween(location_, point) < metres;
+}
+
+void RouteWaypoint::setLocation(const BaseGeoPoint& location, double elevation) {
+    if (std::isnan(elevation)) elevation = terrainAt(location);
+    Route* route = route_.get();
+    const auto lock = route ? route->scopedLock() : Route::Lock();  // other threads read the route's outline
+    location_ = location;
+    elevation_ = isKnown(elevation) ? elevation : 0;
+    if (plannedAltitude_ < elevation_ + groundClearance) plannedAltitude_ = elevation_ + groundClearance;
+    didMove();
+}
+
+void RouteWaypoint::didMove() {
+    if (pattern_) pattern_->setLocation(location_);
+    didChange();
+    if (incomingLeg_) incomingLeg_->computeValues();
+    if (next_ && next_->incomingLeg_) next_->incomingLeg_->computeValues();
+}
+
+void RouteWaypoint::setAttachedData(BaseObject* data) {
+    attachedData_ = data;
+    didChange();
+}
+
+// The waypoint database
+
+BaseDictionary* RouteWaypoint::findRecord() const {
+    constexpr double searchRadius = 250;
+    return identifier_ ? WaypointsDatabase::shared()->findWaypointNear(identifier_, location_, searchRadius) : nullptr;
+}
+
+void RouteWaypoint::updateFromDatabase() {
+    BaseAutoreleaseInstance pool;
+    const bool leavesAtGroundLevel = plannedAltitudeAfter_ == elevation_;  // which stands for "not chosen yet"
+    if (BaseDictionary* record = findRecord()) {
+        takeRecord(record);
+    } else {
+        databaseId_ = nullptr;
+        type_ = Waypoint_Type::Unknown;
+        category_ = waypointTypeName(type_);
+        const double terrain = terrainAt(location_);
+        setLocation(location_, isKnown(terrain) ? terrain : elevation_);
+    }
+    if (leavesAtGroundLevel) setPlannedAltitudeAfter(elevation_);
+}
+
+void RouteWaypoint::computeOrientation() {
+    if (!std::isnan(orientation_)) return;
+    declination_ = MagneticDeclinationManager::sharedManager()->declinationAt(location_);
+    orientation_ = isLandingSiteType(type_) ? orEmpty(findRecord())->doubleForKey("main_runway_orientation"_S) : 0;
+}
+
+// Altitudes
+
+double RouteWaypoint::flyable(double altitude) const {
+    constexpr double ceiling = 18288;
+    if (altitude > ceiling) return ceiling;
+    return altitude < elevation_ ? elevation_ + groundClearance : altitude;
+}
+
+void RouteWaypoint::setPlannedAltitude(double altitude) {
+    plannedAltitude_ = flyable(altitude);
+    didChange();
+}
+
+void RouteWaypoint::setPlannedAltitudeAfter(double altitude) {
+    plannedAltitudeAfter_ = flyable(altitude);
+    didChange();
+}
+
+double RouteWaypoint::getAltitudeForLeg(bool leaving) const {
+    if (leaving && !std::isnan(plannedAltitudeAfter_)) return plannedAltitudeAfter_;
+    if (!std::isnan(plannedAltitude_)) return plannedAltitude_;
+    const RouteWaypoint* previous = previous_.get();
+    return previous ? previous->leavingAltitude_ : elevation_;
+}
+
+void RouteWaypoint::passAltitudeOn() {
+    for (RouteWaypoint* waypoint = this; waypoint; waypoint = waypoint->next_) {
+        BaseAutoreleaseInstance pool;
+        const double altitude = waypoint->getAltitudeForLeg(true);
+        if (std::exchange(waypoint->leavingAltitude_, altitude) == altitude) return;
+    }
+}
+
+void RouteWaypoint::updateDepartureAltitude() {
+    constexpr double terrainClearance = 300;
+    if (previous_.get()) return;
+    setPlannedAltitude(NAN);
+    if (!std::isnan(plannedAltitudeAfter_) && plannedAltitudeAfter_ != elevation_) return;
+    if (!next_) return setPlannedAltitudeAfter(isKnown(elevation_) ? elevation_ : terrainClearance);
+    if (!next_->incomingLeg_) return;
+    const double highest = next_->incomingLeg_->getElevationVector()->getSamples().maxCorridor;
+    if (isKnown(highest)) setPlannedAltitudeAfter(highest + terrainClearance);
+}
+
+// Pattern and time
+
+SARPatternAbstract* RouteWaypoint::getSARPattern() const { return retainAutorelease(pattern_.get()); }
+
+void RouteWaypoint::setSARPattern(SARPatternAbstract* pattern) {
+    pattern_ = pattern;
+    if (pattern) pattern->setLocation(location_);
+    didChange();
+}
+
+void RouteWaypoint::setTime(double seconds) {
+    time_ = seconds;
+    didChange();
+}
+
+// Its place in the route
+
+Route* RouteWaypoint::getRoute() const { return route_.get(); }
+
+void RouteWaypoint::setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, Route* route) {
+    const bool comesFromElsewhere = previous ? previous != previous_.get() : incomingLeg_.get() != nullptr;
+    previous_ = previous;
+    next_ = next;
+    route_ = route;
+    passAltitudeOn();
+    if (comesFromElsewhere) rebuildIncomingLeg();
+    if (incomingLeg_) incomingLeg_->setNextWaypoint(next);
+}
+
+void RouteWaypoint::rebuildIncomingLeg() {
+    RouteLeg* outgoing = next_ ? next_->getIncomingLeg() : nullptr;
+    if (RouteWaypoint* previous = previous_.get()) {
+        RouteLeg* model = incomingLeg_ ? getIncomingLeg() : outgoing ? outgoing : previous->getIncomingLeg();
+        incomingLeg_ = makeRetained<RouteLeg>(route_.get(), previous, this, next_.get());
+        if (model && incomingLeg_->loadFromDictionary(model->saveToDictionary())) incomingLeg_->computeValues();
+    } else {
+        incomingLeg_ = nullptr;
+        if (std::isnan(plannedAltitude_)) setPlannedAltitude(elevation_ + groundClearance);
+    }
+    if (outgoing) outgoing->setPreviousLeg(incomingLeg_);
+}

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "aeronautics/routes/RouteInformationModelStorage.h"
+#include "aeronautics/routes/RouteLeg.h"
+#include "aeronautics/wp/waypointTypes.h"
+#include "geography/elevation/ElevationProfile.h"
+
+class SARPatternAbstract;
+
+/// A point of a route, with the altitudes planned there and the leg that leads to it.
+///
+/// Belongs to its route, and is used under that route's lock. A change marks the route as modified; the legs and times
+/// follow with its next recomputation. Metres and degrees; NaN stands for a value that is not set.
+class RouteWaypoint final : public Object<"RouteWaypoint", RouteInformationModelStorage> {
+public:
+    /// Points that are nearer to each other are one and the same.
+    static constexpr double samePlaceRadius = 100;
+
+    /// Called "WP 7", or "WP" for 0.
+    explicit RouteWaypoint(uint32_t number = 0);
+    ~RouteWaypoint() override;
+    /// From a point dictionary. One without an identifier is called "WP".
+    static RouteWaypoint* waypointWithDictionary(BaseDictionary* point);
+
+    // The point
+
+    BaseString* getIdentifier() const { return retainAutorelease(identifier_.get()); }
+    Waypoint_Type getType() const { return type_; }
+    /// On request the place where its search pattern ends.
+    BaseGeoPoint getLocation(bool exitPoint = false) const;
+    double getElevation() const { return elevation_; }
+    bool isWithinDistance(const BaseGeoPoint& point, double metres) const;
+    /// For an elevation of NaN the terrain is asked, and 0 taken where it isn't known. Lifts the planned altitude clear
+    /// of the ground.
+    void setLocation(const BaseGeoPoint& location, double elevation);
+    /// Takes what the waypoint database knows under this identifier at this place, and keeps what the user entered.
+    /// Unknown there, it becomes a point without a type.
+    void updateFromDatabase();
+    /// Looks the main runway and the magnetic declination up, unless the orientation is known.
+    void computeOrientation();
+
+    /// The point without its place in the route, under the keys of waypoint records.
+    BaseDictionary* pointDictionary();
+    /// Takes planned altitudes as they are given.
+    void fillFromDictionary(BaseDictionary* point);
+    /// Travels in the point dictionary as scrambled text, and is never read back.
+    void setAttachedData(BaseObject* data);
+
+    // What is planned here
+
+    double getPlannedAltitude() const { return plannedAltitude_; }
+    double getPlannedAltitudeAfter() const { return plannedAltitudeAfter_; }
+    // At most 60,000 ft; an altitude below the ground becomes one 150 m above it.
+    void setPlannedAltitude(double altitude);
+    void setPlannedAltitudeAfter(double altitude);
+    /// The last altitude that was planned up to here; without any, the elevation of the route's start.
+    double getAltitudeForLeg(bool leaving) const;
+    /// For the first waypoint: plans to leave it 300 m above the terrain of the first leg, unless an altitude is
+    /// chosen.
+    void updateDepartureAltitude();
+
+    SARPatternAbstract* getSARPattern() const;
+    void setSARPattern(SARPatternAbstract* pattern);
+    double getTime() const { return time_; }  ///< of passing it, in seconds since 1970
+    void setTime(double seconds);
+
+    // Its place in the route
+
+    Route* getRoute() const;
+    RouteWaypoint* getPreviousWaypoint() const { return previous_.get(); }
+    RouteWaypoint* getNextWaypoint() const { return retainAutorelease(next_.get()); }
+    RouteLeg* getIncomingLeg() const { return retainAutorelease(incomingLeg_.get()); }  ///< null for the first
+    void setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, Route* route);
+    /// The new leg has the values of the old one, else of the leg that it splits, else of the leg before it.
+    void rebuildIncomingLeg();
+
+    bool isEqualTyped(BaseObject* other) override;
+
+private:
+    static constexpr double groundClearance = 150;
+
+    bool _loadFromDictionaryInternal(BaseDictionary* dictionary) override;
+    BaseDictionary* _saveToDictionaryInternal() override;
+    void loadPattern(BaseDictionary* stored);
+    void loadIncomingLeg(BaseDictionary* stored);
+    /// Those keys of the point dictionary that need no look-up.
+    BaseDictionary* knownValues() const;
+
+    BaseDictionary* findRecord() const;
+    void takeRecord(BaseDictionary* record);
+    void didMove();
+    double flyable(double altitude) const;
+    void didChange();
+    void passAltitudeOn();
+
+    BaseGeoPoint location_;
+    double elevation_ = invalidElevation;
+    double declination_ = NAN;
+    double orientation_ = NAN;  ///< of the main runway, or of a station's north
+    Waypoint_Type type_ = Waypoint_Type::Unknown;
+    int32_t weight_ = 0;
+    bool isCustom_ = false, isClosedField_ = false;
+    Retained<BaseString> category_ = "waypoint"_S, identifier_, name_, userTag_;
+    Retained<BaseObject> databaseId_, platform_, attachedData_;
+
+    Retained<BaseObject> remark_ = ""_S;
+    const Retained<BaseArray> ignoredFrequencies_ = makeRetained<BaseArray>();
+    double plannedAltitude_ = NAN, plannedAltitudeAfter_ = NAN;
+    /// `getAltitudeForLeg(true)`, kept so that those who follow need not walk back through the route.
+    double leavingAltitude_ = invalidElevation;
+    Retained<SARPatternAbstract> pattern_;
+    double time_ = NAN;
+
+    Weak<Route> route_;
+    Weak<RouteWaypoint> previous_;
+    Retained<RouteWaypoint> next_;
+    Retained<RouteLeg> incomingLeg_;
+};

@@ -1,0 +1,361 @@
+// Route files, the route in use, and the leg that is flown.
+#include <random>
+
+#include "RouteTesting.h"
+#include "aeronautics/routes/RouteAutoLegSelector.h"
+#include "aeronautics/routes/RouteGPXConverter.h"
+#include "core/values/BaseFormatters.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/killWhileWriting.h"
+
+namespace {
+
+using RouteFiles = RouteTest;
+using RouteInUse = RouteTest;
+using ActiveLeg = RouteTest;
+
+constexpr const char* oldFormat = R"(<?xml version="1.0"?><plist version="1.0"><dict>
+    <key>waypoint_name</key><string>Old/trip</string><key>Legs</key><array>
+    <dict><key>waypoint_id</key><string>A</string><key>waypoint_latitude</key><real>1</real><key>waypoint_longitude</key><real>-30</real></dict>
+    <dict><key>waypoint_id</key><string>B</string><key>waypoint_latitude</key><real>2</real><key>waypoint_longitude</key><real>-30</real></dict>
+    </array></dict></plist>)";
+
+Route* tooLong() { return routeThrough({{atSea(0)}, {atSea(2'410'000)}}); }
+
+std::string loadedRouteSetting() {
+    return std::string(
+        orEmpty(ConfigurationManager::sharedInstance()->getStringValue("RouteManager.loadedRoute"_S))->view());
+}
+
+std::vector<std::string> idsIn(Heard* heard) {
+    std::vector<std::string> ids;
+    for (BaseDictionary* data : *heard->all) ids.emplace_back(data->stringForKey("id"_S)->view());
+    return ids;
+}
+
+void flyTo(BaseGeoPoint place) {
+    NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude));
+}
+
+}  // namespace
+
+// Files
+
+TEST_F(RouteFiles, KeepAllThatTheyWereGiven) {
+    BaseDictionary* waypoint = storedWaypoint(
+        "Zürich"_S, atSea(9000), R"({waypoint_name: "a \"name\"", user_tag: "t", id: 9007199254740993, weight: 3,
+        custom: 1, closed_field: true, platform: "p", remark: "r", planned_altitude: 900, waypoint_category: "mine",
+        route_waypoint_additional_information: {fuel: {litres: [1, 2]}},
+        SAR_pattern: {SAR_type: 3, SAR_length: 5000, SAR_width: 2000, SAR_orientation: 45, SAR_track_spacing: 99, SAR_turn_right: false, SAR_speed: 30},
+        wp_leg_values: {leg_man_msa: 700, leg_man_msa_valid: 1, leg_burned_fuel: 12.5}})");
+    const char* values =
+        R"({route_name: "N", route_original_timestamp: "17.5", route_date_of_flight: 600, route_category_name: "C",
+        route_fms_category_name: "F", route_selected_leg: 1, route_global_ias: 51.5, wind_mode: 1, route_holding_time: 90})";
+    Route* route =
+        storedRoute(values, Array(storedWaypoint("A"_S, atSea(0)), waypoint, storedWaypoint("B"_S, atSea(30'000))));
+    BaseDictionary* again = Route::routeWithFile(store(route->copy(), "all.RTE"))->routeDictionary();
+
+    const std::function<void(BaseDictionary*, BaseDictionary*)> expectIn = [&](BaseDictionary* whole,
+                                                                               BaseDictionary* part) {
+        for (const auto& [key, value] : *part) {
+            if (auto* inner = castToBaseDictionary(value))
+                expectIn(whole->dictionaryForKey(key), inner);
+            else
+                EXPECT_EQ(BaseObject::toString(whole->objectForKey(key), describe::JSON)->view(),
+                          BaseObject::toString(value, describe::JSON)->view())
+                    << castToBaseString(key)->utf8();
+        }
+    };
+    expectIn(again, dictionaryOf(values));
+    expectIn(castToBaseDictionary(again->arrayForKey("route_waypoints"_S)->objectAtIndex(1)), waypoint);
+    EXPECT_EQ(make<Route>()->routeDictionary()->intForKey("wind_mode"_S), 1);
+    EXPECT_EQ(storedRoute("{}", Array())->routeDictionary()->intForKey("wind_mode"_S), 0);
+}
+
+TEST_F(RouteFiles, LoseOnlyTheWaypointsThatAreBrokenOrThereTwice) {
+    Route* route =
+        storedRoute("{route_selected_leg: 7}",
+                    Array(dictionaryOf("{waypoint_id: 'nowhere'}"),
+                          storedWaypoint("A"_S, atSea(0), "{wp_leg_values: {}}"), storedWaypoint("twin"_S, atSea(60)),
+                          storedWaypoint("B"_S, atSea(120)), 5, storedWaypoint(nullptr, atSea(500)),
+                          storedWaypoint("pole"_S, {0, 91}), storedWaypoint("C"_S, atSea(1000))));
+    EXPECT_EQ(identifiersOf(route), "A B C");
+    EXPECT_NEAR(route->getTotalDistance(false), 1000, 0.01);
+    EXPECT_EQ(route->getSelectedLeg(), 2);
+
+    route->addWaypointDictionaries(Array(storedWaypoint(nullptr, atSea(2000)), storedWaypoint("nowhere"_S, {})));
+    EXPECT_EQ(identifiersOf(route->copy()), "A B C WP");
+}
+
+TEST_F(RouteFiles, ThatAreDamagedOrForeignAreRefusedAndLeftAlone) {
+    const std::string good(threeLegs()->serializedBuffer()->view());
+    std::string tampered = good;
+    tampered[tampered.find("\"B\"") + 1] = 'X';
+    const std::pair<const char*, std::string> cases[] = {{"cut.rte", good.substr(0, good.size() / 2)},
+                                                         {"tampered.rte", tampered},
+                                                         {"empty.rte", ""},
+                                                         {"list.rte", "[1]"},
+                                                         {"other.rte", R"({"type": "Feature"})"},
+                                                         {"binary.dct", std::string("\0\xff\xfe{", 4)},
+                                                         {"good.txt", good},
+                                                         {"json.nav", good},
+                                                         {"json.gpx", good},
+                                                         {"track.gpx", "<gpx><trk/></gpx>"}};
+    for (const auto& [name, content] : cases) {
+        writeFile(folder.file(name), content);
+        EXPECT_EQ(Route::routeWithFile(folder.file(name)), nullptr) << name;
+        EXPECT_EQ(textOfFile(folder.file(name)), content) << name;
+    }
+    EXPECT_EQ(Route::routeWithFile(folder.file("missing.rte")), nullptr);
+
+    settings.set("RouteManager.loadedRoute"_S, "tampered.rte"_S);
+    EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+    Route* inUse = use(store(threeLegs(), "changed.rte"));
+    writeFile(inUse->filePath(), tampered);
+    EXPECT_FALSE(inUse->load());
+    EXPECT_EQ(textOfFile(inUse->filePath()), tampered);
+}
+
+TEST_F(RouteFiles, WithAnyValueInAnyPlaceAreWrittenSoThatTheyLoadAgain) {
+    settings.set("operational_flightplan.account_climb_descents"_S, true);
+    Route* model =
+        storedRoute("{route_global_ias: 50}", Array(storedWaypoint("A"_S, atSea(0)),
+                                                    storedWaypoint("S"_S, atSea(900), "{SAR_pattern: {SAR_type: 2}}"),
+                                                    storedWaypoint("B"_S, atSea(1500))));
+    const std::string good(BaseObject::toString(model->routeDictionary(), describe::JSON | describe::Compact)->view());
+    const char* values[] = {"null", "1e308",           "-1e308",    "-0.0",    "1e-320", "-1", "true",
+                            "\"\"", "\"\xff\\u0000\"", "\"1e999\"", "\"nan\"", "[]",     "{}"};
+    std::mt19937 random(1);
+    for (size_t colon = good.find(':'); colon != std::string::npos; colon = good.find(':', colon + 1)) {
+        if (good[colon + 1] == '{' || good[colon + 1] == '[') continue;
+        for (int round = 0; round < 3; ++round) {
+            BaseAutoreleaseInstance pool;
+            std::string text = good;
+            text.replace(colon + 1, good.find_first_of(",}", colon) - colon - 1, values[random() % std::size(values)]);
+            auto* route = make<Route>();
+            if (!route->loadFromBuffer(BaseBuffer::bufferWithBytes(text.data(), text.size()))) continue;
+            auto* again = make<Route>();
+            ASSERT_TRUE(again->loadFromBuffer(route->serializedBuffer())) << text;
+            ASSERT_EQ(again->getWaypointCount(), route->getWaypointCount()) << text;
+        }
+    }
+}
+
+TEST_F(RouteFiles, ThatAreTooLongAreDeletedOnlyIfTheyAreOurOwn) {
+    auto* messages = make<Heard>("PostMessageNotification"_S);
+    writeFile(folder.file("far.gpx"), R"(<gpx><rte><rtept lat="0" lon="-30"/><rtept lat="0" lon="-8"/></rte></gpx>)");
+    for (BaseString* path : {folder.file("far.gpx"), store(tooLong(), ".cloud/far.rte")}) {
+        LoggedMessages log(LogLevel::Error);
+        EXPECT_EQ(Route::routeWithFile(path), nullptr);
+        EXPECT_TRUE(BaseFile::fileExistsAtPath(path));
+        EXPECT_EQ(log.count("too long"), 1);
+    }
+    EXPECT_EQ(Route::routeWithFile(store(tooLong(), "far.rte")), nullptr);
+    EXPECT_EQ(files(), "far.gpx");
+    EXPECT_THAT(idsIn(messages), testing::ElementsAre("kOverlongRouteDeleted"));
+}
+
+TEST(RouteFile, HoldsTheOldRouteOrTheNewAfterAKill) {
+    Retained<Route> route;
+    int edits = 0;
+    const auto edit = [&](const std::string& folder) {
+        BaseAutoreleaseInstance pool;
+        if (!route) {
+            route = make<Route>();
+            route->setFilePath(str(folder + "/Trip.rte"));
+            for (int i = 0; i < 12; ++i) route->addWaypointDictionary(PlannedPoint{atSea(1000 * i)}.dictionary());
+            route->enableNotifications();
+        }
+        route->getLastWaypoint()->setLocation(atSea(11'000, ++edits % 1000), 0);
+        route->recomputeGraph();
+    };
+    killWhileWriting(edit, [](const std::string& folder) {
+        BaseAutoreleaseInstance pool;
+        Route* found = Route::routeWithFile(str(folder + "/Trip.rte"));
+        ASSERT_NE(found, nullptr);
+        EXPECT_EQ(found->getWaypointCount(), 12);
+    });
+}
+
+TEST_F(RouteFiles, OfGPXGiveTheirFirstRoute) {
+    writeFile(
+        folder.file("two.GPX"),
+        R"(<gpx version="1.1" creator="t"><metadata><extensions><userDefinedSpeed>100 kts</userDefinedSpeed></extensions></metadata>
+        <rte><name>First</name><rtept lat="0.5" lon="-30"><ele>100</ele><geoidheight>5</geoidheight></rtept><rtept/>
+            <rtept lat="0.75" lon="-30"><name>B</name><extensions><planned_altitude>3000 ft</planned_altitude></extensions></rtept></rte>
+        <rte><name>Second</name></rte></gpx>)");
+    EXPECT_EQ(make<RouteGPXConverter>(folder.file("two.GPX"))->loadRoutes()->count(), 2u);
+    Route* route = Route::routeWithFile(folder.file("two.GPX"));
+    EXPECT_STREQ(route->getName()->utf8(), "First");
+    EXPECT_EQ(identifiersOf(route), "WP B");
+    EXPECT_NEAR(route->getGlobalIAS(), 51.444, 0.001);
+    EXPECT_EQ(route->getFirstWaypoint()->getElevation(), 100);
+    EXPECT_DOUBLE_EQ(route->getLastWaypoint()->getPlannedAltitude(), 914.4);
+    EXPECT_FALSE(route->save());
+
+    for (const auto& [name, code] : {std::pair{"Airport", 1}, {"Unknown", 17}, {"Castle", 3}})
+        EXPECT_EQ(RouteGPXConverter::pointFromGPX(Dict("type"_S, name))->intForKey("waypoint_type"_S), code);
+}
+
+// The route in use
+
+TEST_F(RouteInUse, IsFoundAgainByItsFileName) {
+    store(threeLegs(), "Trip 1.5.rte");
+    store(routeThrough({{atSea(0)}, {atSea(5000)}}), "_direct_to.dct");
+    for (const auto& [value, name] :
+         {std::pair{"Trip 1.5.rte", "Trip 1.5"}, {"..\\../Trip 1.5.nav", "Trip 1.5"}, {"any.dct", "_direct_to"}}) {
+        BaseAutoreleaseInstance pool;
+        folder.endManager();
+        settings.set("RouteManager.loadedRoute"_S, value);
+        auto* announced = make<Heard>("route_manager_use_route"_S);
+        Route* route = RouteManager::sharedCurrentRoute();
+        ASSERT_NE(route, nullptr) << value;
+        EXPECT_STREQ(route->getName()->utf8(), name);
+        EXPECT_EQ(route->getSelectedLeg(), 0);
+        EXPECT_EQ(announced->all->lastObject()->objectForKey("route"_S), route);
+        EXPECT_EQ(RouteOutline::inUse(), route);
+    }
+    manager()->clearRoute(true, 0);
+    EXPECT_EQ(RouteOutline::inUse(), nullptr);
+    EXPECT_EQ(loadedRouteSetting(), "");
+}
+
+TEST_F(RouteInUse, InEditModeThereAlwaysIsOneAndAnEmptyOneLeavesNoFile) {
+    store(threeLegs(), "Route.rte");
+    auto *firstPoints = make<Heard>("route_did_add_first_point"_S),
+         *discarded = make<Heard>("DiscardMessageNotification"_S);
+    manager()->setEditMode(true, true);
+    EXPECT_EQ(files(), "Route 1.rte | Route.rte");
+    NotificationCenter::notify("kMapModeChangedMessage"_S, Dict("kMapModeChangedMessage"_S, 0));
+    EXPECT_EQ(files(), "Route.rte");
+    EXPECT_EQ(loadedRouteSetting(), "");
+
+    NotificationCenter::notify("kMapModeChangedMessage"_S, Dict("kMapModeChangedMessage"_S, 1));
+    for (const double east : {0, 5000})
+        manager()->getCurrentRoute()->addWaypointDictionary(PlannedPoint{atSea(east)}.dictionary());
+    EXPECT_EQ(firstPoints->all->count(), 1u);
+    EXPECT_THAT(idsIn(discarded), testing::ElementsAre("kNoLegsRoute"));
+    EXPECT_EQ(Route::routeWithFile(folder.file("Route 1.rte"))->getLegCount(), 1);
+    manager()->clearRoute(true, 0);
+    EXPECT_STREQ(manager()->getCurrentRoute()->getName()->utf8(), "Route 2");
+    EXPECT_STREQ(manager()->getCurrentRoute()->getDescription(true)->utf8(), "kIncompleteRoute");
+}
+
+TEST_F(RouteInUse, TakesBackAnEditThatMakesItTooLongEvenIfItWasBefore) {
+    auto* reverts = make<Heard>("route_did_revert_to_last_saved_state"_S);
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    route->addWaypointDictionary(PlannedPoint{atSea(2'500'000)}.dictionary());
+    EXPECT_EQ(identifiersOf(route), "A B C D");
+
+    auto* alerts = make<Heard>("_show_user_alert_notification"_S);
+    NotificationCenter::notify("kCoordinateURLCreateRouteAction"_S,
+                               Dict("route_name"_S, "../..\\far"_S, "waypoints"_S, tooLong()->waypointTable(false)));
+    EXPECT_EQ(alerts->all->count(), 1u);
+    EXPECT_EQ(loadedRouteSetting(), "..-..-far.rte");
+    manager()->getCurrentRoute()->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
+    EXPECT_EQ(manager()->getCurrentRoute()->getLegCount(), 1);
+    EXPECT_EQ(reverts->all->count(), 2u);
+}
+
+TEST_F(RouteInUse, MovesToItsNewNameOnlyOnceItIsSafeThere) {
+    Route* route = use(store(threeLegs(), "Direct Route.rte"));
+    manager()->setEditMode(true, false);
+    manager()->renameCurrentRoute("Route"_S);
+    EXPECT_EQ(files(), "Route.rte");
+    manager()->renameCurrentRoute("A/B"_S);
+    manager()->renameCurrentRoute(str(std::string(5000, 'x')));
+    EXPECT_EQ(files(), "A-B.rte");
+    EXPECT_EQ(loadedRouteSetting(), "A-B.rte");
+    EXPECT_STREQ(route->getName()->utf8(), "A-B");
+    route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
+    EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("A-B.rte"))), "A B C D WP");
+}
+
+TEST_F(RouteInUse, ADirectToBecomesARouteWithItsSecondLeg) {
+    Route* route = use(store(routeThrough({{atSea(0)}, {atSea(5000)}}), "_direct_to.dct"));
+    EXPECT_EQ(RouteAutoLegSelector::legForPosition(atSea(-9000), route), 1);
+    route->addWaypointDictionary(PlannedPoint{atSea(9000)}.dictionary());
+    EXPECT_FALSE(route->isDirect());
+    EXPECT_EQ(files(), "Route.rte");
+    EXPECT_EQ(Route::routeWithFile(folder.file("Route.rte"))->getLegCount(), 2);
+}
+
+TEST_F(RouteInUse, NeverTouchesWhatItWasImportedFrom) {
+    Route* shared = threeLegs();
+    shared->setName("Shared"_S);
+    store(shared, ".cloud/a.rte");
+    store(make<Route>(), ".cloud/empty.rte");
+    writeFile(folder.file("b.nav"), oldFormat);
+    writeFile(folder.file("empty.gpx"), "<gpx><rte/></gpx>");
+    for (const char* name : {".cloud/a.rte", ".cloud/empty.rte", "b.nav", "empty.gpx"}) {
+        const std::string source = textOfFile(folder.file(name));
+        manager()->setEditMode(true, false);
+        use(folder.file(name))->recomputeGraph();
+        if (!manager()->getCurrentRoute()->isEmpty()) manager()->setEditMode(true, false);
+        manager()->setEditMode(false, false);
+        EXPECT_EQ(textOfFile(folder.file(name)), source) << name;
+    }
+    use(folder.file(".cloud/a.rte"));
+    manager()->renameCurrentRoute("Mine"_S);
+    EXPECT_TRUE(BaseFile::fileExistsAtPath(folder.file(".cloud/a.rte")));
+    EXPECT_EQ(files(), "Mine.rte | Old-trip.rte | Shared.rte | b.nav | empty.gpx");
+    EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("Shared.rte"))), "A B C D");
+    EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("Old-trip.rte"))), "A B");
+}
+
+// The leg that is flown
+
+TEST_F(ActiveLeg, IsTheOneAheadOfTheAircraft) {
+    Route* route = threeLegs();
+    const struct {
+        BaseGeoPoint position;
+        int leg;
+    } cases[] = {{{}, -1},           {atSea(-500), 0},           {atSea(500), 1},           {atSea(19'000), 1},
+                 {atSea(21'000), 2}, {atSea(40'000, 10'000), 3}, {atSea(40'000, 90'000), 3}};
+    for (const auto& c : cases) EXPECT_EQ(RouteAutoLegSelector::legForPosition(c.position, route), c.leg) << c.leg;
+    EXPECT_EQ(RouteAutoLegSelector::legForPosition(atSea(0), make<Route>()), -1);
+}
+
+TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    auto* changes = make<Heard>("route_selected_leg_did_change"_S);
+    const struct {
+        BaseGeoPoint position;
+        int leg;
+    } flight[] = {{atSea(-500), 0},   {atSea(500, -400), 1}, {atSea(19'600), 1},      {atSea(23'000), 1},
+                  {atSea(21'500), 2}, {atSea(39'500), 2},    {atSea(39'500, 1000), 3}};
+    for (const auto& step : flight) {
+        flyTo(step.position);
+        EXPECT_EQ(route->getSelectedLeg(), step.leg) << &step - flight;
+    }
+    ASSERT_EQ(changes->all->count(), 3u);
+    EXPECT_STREQ(changes->all->lastObject()->stringForKey("waypoint_id"_S)->utf8(), "D");
+
+    route->setSelectedLeg(2, true);
+    manager()->setEditMode(true, false);
+    flyTo(atSea(39'500, 1000));
+    EXPECT_EQ(route->getSelectedLeg(), 2);
+    manager()->setEditMode(false, false);
+
+    flyTo(atSea(39'500, 1000));
+    auto* zooms = make<Heard>("kRequestAutoZoomInNotification"_S);
+    for (const double toGo : {9000, 8000, 12'000, 2000, 100}) flyTo(atSea(40'000, 20'000 - toGo));
+    std::vector<double> levels;
+    for (BaseDictionary* data : *zooms->all)
+        levels.push_back(std::round(data->doubleForKey("kAutoZoomLevel"_S) * 1852));
+    EXPECT_THAT(levels, testing::ElementsAre(35, 115));
+}
+
+TEST_F(ActiveLeg, ADepartureMoreThanThreeMilesAwayIsPointedOut) {
+    BaseFormatters::sharedInstance();
+    auto *posted = make<Heard>("PostMessageNotification"_S), *discarded = make<Heard>("DiscardMessageNotification"_S);
+    BaseString* path = store(threeLegs(), "Trip.rte");
+    manager();
+    for (const double east : {6000, 5000}) {
+        flyTo(atSea(east));
+        EXPECT_EQ(use(path)->getSelectedLeg(), 1);
+    }
+    ASSERT_THAT(idsIn(posted), testing::ElementsAre("kDeparturePointFar"));
+    EXPECT_THAT(posted->all->lastObject()->stringForKey("detail"_S)->view(), testing::HasSubstr("3.2 NM"));
+    EXPECT_THAT(idsIn(discarded), testing::ElementsAre("kDeparturePointFar"));
+}
