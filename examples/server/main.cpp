@@ -7,6 +7,8 @@
 #include "core/values/BaseDate.h"
 #include "server/TileService.h"
 #include "server/sampleNotams.h"
+#include "server/sampleWeather.h"
+#include "server/weatherServices.h"
 
 namespace {
 
@@ -48,6 +50,9 @@ int main(int argc, char** argv) {
         return fail("The folder " + options->world + " holds no layers of tiles.");
     NotamService notams(server);
     notams.publishDatabase(sampleNotams(BaseDate::currentTime()));
+    serveStationWeather(server,
+                        [](const std::string& station) { return sampleReports(station, BaseDate::currentTime()); });
+    serveAdvisories(server, [] { return sampleActivities(BaseDate::currentTime()); });
 
     std::printf("Serving at %s\n", server.url()->utf8());
     std::fflush(stdout);

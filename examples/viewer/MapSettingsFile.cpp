@@ -16,6 +16,7 @@ void writeSettings(std::ostream& file, const Options& options) {
     file << std::boolalpha << "Configuration {\n";
     file << "VoskelTileServerURL = \"" << sampleServer << "\"\n";
     file << "VoskelNotamURL = \"" << sampleServer << "/notams/get_files\"\n";
+    file << "VoskelServicesMainURL = \"" << sampleServer << "\"\n";
     file << "VoskelServicesWeatherURL = \"" << sampleServer << "/weather\"\n";
     if (options.position) {
         // The library takes exactly 0, 0 for no position at all.

@@ -5,11 +5,13 @@
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/loader/AdvisoriesLoader.h"
 #include "vectordata/loader/GeoObjectsLoader.h"
 #include "vectordata/loader/MeridiansAndParallelsLoader.h"
 #include "vectordata/loader/TerrainSurfaceLoader.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
 #include "vectordata/loader/raster/ETC2Loader.h"
+#include "vectordata/loader/WeatherStationLoader.h"
 #include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/sources/ElevationSamplerCubic.h"
@@ -17,6 +19,7 @@
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
 #include "vectormovingmap/mapType.h"
+#include "weather/stations/WeatherStationsLoader.h"
 
 using enum VectorLoaderAbstract::Type;
 
@@ -87,6 +90,8 @@ void DataSourceSetup::addSourceSet(int32_t set) {
 void DataSourceSetup::addCompleteMap() {
     VDDatabaseServerSource* elevation = sharedElevationSource();
     onNotification("3D_MANAGER_NEW_PACKAGE_AVAILABLE"_S, &DataSourceSetup::setUpSatellite);
+    add<WeatherStationLoader>(WeatherStationsLoader::resourcePath());
+    background_.addSource(make<AdvisoriesLoader>(), isSet("advisoryOnMap"_S));
     add<TerrainSurfaceLoader>(elevation, TerrainSurfaceLoader::kShadedRelief);
     add<MeridiansAndParallelsLoader>();
     background_.addSource(make<TileCacheInfoLoader>(), isSet("show_tile_status"_S));

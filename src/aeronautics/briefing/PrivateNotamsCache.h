@@ -1,0 +1,20 @@
+#pragma once
+
+#include "geography/AreaCache.h"
+
+class PrivateNotamsDatabase;
+
+/// Fetches the activities from the web services, on a thread of its own: always all of them, whatever the position.
+///
+/// Belongs to the database, which it fills after each answer. "kNotamsCacheDidUpdate" then follows on the main thread.
+/// A request that fails changes nothing there.
+class PrivateNotamsCache final : public Object<"PrivateNotamsCache", AreaCache> {
+public:
+    explicit PrivateNotamsCache(PrivateNotamsDatabase* database);
+
+private:
+    BaseArray* updateCacheForCoordinates(const BaseGeoPoint& centre, double radius) override;
+    void cacheDidUpdate() override;
+
+    const Weak<PrivateNotamsDatabase> database_;
+};

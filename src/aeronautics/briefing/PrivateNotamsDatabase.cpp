@@ -1,0 +1,146 @@
+#include "aeronautics/briefing/PrivateNotamsDatabase.h"
+
+#include "aeronautics/briefing/PrivateNotamsCache.h"
+#include "core/logging/log.h"
+#include "core/objects/Description.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/sql/inTransaction.h"
+#include "core/values/Units.h"
+#include "geography/elevation/ElevationProfile.h"
+#include "geography/elevation/ElevationSampler.h"
+#include "geography/geodesy/GeoCalculus.h"
+
+namespace {
+
+constexpr const char* activityNames[] = {
+    "Other",      "UAV",        "Aerobatic",         "AerialWork",    "Glider",    "ParachuteJumping",
+    "FreeFlight", "AirBalloon", "RadiosondeBalloon", "ModelAircraft", "Fireworks", "Fire",
+    "Smoke"};
+
+/// From an item of the service's list.
+bool insertActivity(SQLWrapper* database, BaseDictionary* activity) {
+    const auto [longitude, latitude] = BaseGeoPoint::fromDictionaryKeys(activity, "longitude"_S, "latitude"_S);
+    const double miles = std::max(0.0, activity->doubleForKey("radius"_S));
+    const double halfHeight = miles * metresPerNauticalMile / metresPerDegree;
+    const double halfWidth = halfHeight / std::cos(latitude * degreesToRadians);
+    const auto timeOf = [=](BaseString* key) { return BaseDate::secondsFromString(activity->stringForKey(key)); };
+    const double begin = timeOf("start"_S), end = timeOf("end"_S);
+
+    return database->executeQuery(
+        "INSERT INTO notams (isOwner,notam_id,activity_type,number_of_aircraft,location_unique_id,radius,max_elevation,"
+        "elevation_mode,latitude,longitude,min_lon,max_lon,min_lat,max_lat,begin_period,end_period,modified,raw_notam,"
+        "detailed_periods) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?);"_S,
+        activity->boolForKey("owned"_S), activity->longLongForKey("notam_id"_S), activity->intForKey("aircraft_type"_S),
+        activity->intForKey("number_of_aircraft"_S), formatted("%.3fx%.3f", latitude, longitude), miles,
+        activity->doubleForKey("max_elevation"_S, NAN),
+        activity->intForKey("max_elevation_type"_S) > 1 ? "AGL" : "AMSL", latitude, longitude, longitude - halfWidth,
+        longitude + halfWidth, latitude - halfHeight, latitude + halfHeight, begin, end, timeOf("modified"_S),
+        activity->stringForKey("message"_S, ""_S),
+        BaseObject::toString(Array(Array(begin, end)), describe::JSON | describe::Compact));
+}
+
+/// Infinite where the terrain is not known.
+double highestGroundUnder(BaseDictionary* row) {
+    constexpr double tolerance = 250;  // metres
+    const double radius = PrivateNotamsDatabase::radiusOf(row);
+    auto* circle = make<BasePolygonT<BaseGeoPoint>>();
+    GeoCalculus::appendArcGeo(circle, BaseGeoPoint::fromDictionary(row), radius, radius, 0, 359.999, true, tolerance);
+    circle->closeRing();
+    const auto [lowest, highest] = ElevationSampler::sharedSampler()->elevationRangeInPolygon(circle);
+    return highest >= lowest && lowest > invalidElevation ? highest : INFINITY;
+}
+
+double topOf(BaseDictionary* row) {
+    constexpr double margin = 304.8;  // 1000 ft
+    const bool isAboveGround = objectsAreEqual(row->objectForKey("elevation_mode"_S), "AGL"_S);
+    return row->doubleForKey("max_elevation"_S, INFINITY) + margin + (isAboveGround ? highestGroundUnder(row) : 0);
+}
+
+}  // namespace
+
+PrivateNotamsDatabase* PrivateNotamsDatabase::shared() { return sharedInstance<PrivateNotamsDatabase>(); }
+
+PrivateNotamsDatabase::PrivateNotamsDatabase(BaseString* folder)
+    : Object("advisoryOnMap"_S), cache_(make<PrivateNotamsCache>(this)) {
+    setRadiusEnabled(true);
+    open(folder);
+}
+
+PrivateNotamsDatabase::~PrivateNotamsDatabase() = default;
+
+BaseString* PrivateNotamsDatabase::databasePath(BaseString* folder) const {
+    return folder->stringByAppendingPathComponent("AdvisoryActivityV2.sql"_S);
+}
+
+BaseString* PrivateNotamsDatabase::creationScript() const {
+    return R"(
+        CREATE TABLE notams (
+            id INTEGER PRIMARY KEY, isOwner INTEGER, notam_id TEXT, activity_type TEXT, number_of_aircraft INTEGER,
+            location_unique_id TEXT, max_elevation REAL_m, elevation_mode TEXT, latitude REAL_deg, longitude REAL_deg,
+            radius REAL_NM, min_lon REAL_deg, max_lon REAL_deg, min_lat REAL_deg, max_lat REAL_deg,
+            begin_period REAL_s, end_period REAL_s, detailed_periods TEXT, raw_notam TEXT, modified TEXT);
+        CREATE INDEX location_id_idx ON notams (location_unique_id);
+        CREATE INDEX notam_id_idx ON notams (notam_id);
+        CREATE INDEX lat_idx ON notams (latitude);
+        CREATE INDEX lon_idx ON notams (longitude);
+        CREATE INDEX min_lon_idx ON notams (min_lon);
+        CREATE INDEX max_lon_idx ON notams (max_lon);
+        CREATE INDEX min_lat_idx ON notams (min_lat);
+        CREATE INDEX max_lat_idx ON notams (max_lat);
+        CREATE INDEX begin_period_idx ON notams (begin_period);
+        CREATE INDEX end_period_idx ON notams (end_period);)"_S;
+}
+
+BaseString* PrivateNotamsDatabase::areaQuery() const {
+    return "SELECT * FROM notams WHERE ((?>begin_period OR isOwner=1) AND ?<end_period) AND longitude BETWEEN ? AND ? "
+           "AND latitude BETWEEN ? AND ? group by notam_id;"_S;
+}
+
+void PrivateNotamsDatabase::refreshIfDue() {
+    constexpr BaseGeoPoint anywhere{0, 0};
+    const std::lock_guard lock(refreshing_);
+    cache_->updateForPosition(anywhere, INFINITY);
+}
+
+void PrivateNotamsDatabase::registerPrivateNotams(AreaCache* cache) {
+    BaseArray* activities = cache->cachedObjects();
+    SQLWrapper* file = database();
+    if (!activities || !file) return;
+    inTransaction(file, [&] {
+        if (!file->executeQuery("DELETE FROM notams;"_S)) return false;
+        for (auto* activity : ItemsOf<BaseDictionary>(activities)) {
+            BaseAutoreleaseInstance pool;
+            if (!activity->boolForKey("cancelled"_S) && !insertActivity(file, activity))
+                logError("unable to insert notam %@\n", activity);
+        }
+        return true;
+    });
+}
+
+BaseArray* PrivateNotamsDatabase::activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore,
+                                                           double endAfter) {
+    BaseArray* activities = rowsAtLongitudes(area, [&](SQLWrapper* file, double west, double east, BaseArray* rows) {
+        file->executeQuery(
+            "SELECT id,radius,notam_id,isOwner,begin_period,end_period,latitude,longitude,max_elevation,elevation_mode,"
+            "location_unique_id,min_lon,max_lon,min_lat,max_lat,activity_type,number_of_aircraft,raw_notam FROM notams "
+            "WHERE radius<999 AND ((?>begin_period OR isOwner=1) AND ?<end_period) "
+            "AND (min_lat<? AND ?<max_lat AND min_lon<? AND ?<max_lon);"_S,
+            beginBefore, endAfter, area.north, area.south, east, west, rows);
+    });
+    for (auto* row : ItemsOf<BaseDictionary>(activities))
+        row->setDoubleForKey(topOf(row), "maximum_altitude_amsl_with_margin"_S, unitKind::Distance);
+    return activities;
+}
+
+BaseString* PrivateNotamsDatabase::iconNameForRow(BaseDictionary* row) {
+    return formatted("kAdvisoryActivity%s@2x.png", activityNames[activityOf(row)]);
+}
+
+int32_t PrivateNotamsDatabase::activityOf(BaseDictionary* row) {
+    const int32_t number = row->intForKey("activity_type"_S);
+    return number >= 0 && number < std::ssize(activityNames) ? number : 0;
+}
+
+double PrivateNotamsDatabase::radiusOf(BaseDictionary* row) {
+    return row->doubleForKey("radius"_S) * metresPerNauticalMile;
+}

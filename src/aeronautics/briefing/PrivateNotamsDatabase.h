@@ -1,0 +1,39 @@
+#pragma once
+
+#include <mutex>
+
+#include "aeronautics/briefing/NotamsDatabaseAbstract.h"
+
+class AreaCache;
+
+/// The activities that their organisers announce through the web services: drone flights, parachute jumping, fireworks
+/// and the like. The file keeps the latest list for flights without a network. Any thread may call.
+class PrivateNotamsDatabase final : public Object<"PrivateNotamsDatabase", NotamsDatabaseAbstract> {
+public:
+    static PrivateNotamsDatabase* shared();
+    /// Opens the file, and switches the circles on.
+    explicit PrivateNotamsDatabase(BaseString* folder = nullptr);
+    ~PrivateNotamsDatabase() override;
+
+    /// Has the list fetched, unless that was tried within the last two minutes. Doesn't wait.
+    void refreshIfDue();
+    /// Replaces all rows by what the cache holds, in one step.
+    void registerPrivateNotams(AreaCache* cache);
+
+    /// The user's own are there before they begin. Over unknown terrain a height above ground has no top: infinity.
+    BaseArray* activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore, double endAfter) override;
+    BaseString* iconNameForRow(BaseDictionary* row) override;
+
+    /// The number of the row's activity, from 0 to 12. One that is not known here counts as 0, "other".
+    static int32_t activityOf(BaseDictionary* row);
+    /// In metres.
+    static double radiusOf(BaseDictionary* row);
+
+private:
+    BaseString* databasePath(BaseString* folder) const override;
+    BaseString* creationScript() const override;
+    BaseString* areaQuery() const override;
+
+    const Retained<AreaCache> cache_;
+    std::mutex refreshing_;
+};

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "core/values/SmartEnum.h"
+#include "weather/stations/WeatherToken.h"
+
+/// The weather of one station: its latest observation (METAR) and forecast (TAF), as written and decoded.
+///
+/// One thread fills it. From then on any may read it; newer reports come in a new object.
+class WeatherObject final : public Object<"WeatherObject"> {
+public:
+    enum FlightCategory : int32_t { unknown, vmc, marginal, imc };
+    static constexpr SmartEnumBase categoryNames{"unknown, vmc, marginal, imc,S32"};
+
+    /// Seconds until a station is asked again, after it had an observation and after it had none.
+    static constexpr double refreshInterval = 1800, retryInterval = 300;
+
+    void setStationID(BaseString* identifier) { stationID_ = identifier; }
+    /// When the reports were fetched, by `BaseDate::currentTime`; -1 until it is set.
+    double getTimestamp() const { return timestamp_; }
+    void setTimestamp(double seconds) { timestamp_ = seconds; }
+
+    // A text of fewer than four groups is kept, but not decoded. Groups that can't be decoded are logged and left out.
+    void parseMetar(BaseString* text);
+    void parseTAF(BaseString* text);
+    /// To the forecast if the latest text was a TAF, else to the current weather. False for null.
+    bool addToken(WeatherToken* token);
+
+    /// By the lowest ceiling and visibility that the observation names, those of its trend included. Unknown where it
+    /// names neither clouds nor a visibility.
+    FlightCategory getFlightCategory();
+    /// It has an observation, fetched less than a day ago.
+    bool isValid() const;
+    bool needsUpdate() const;
+
+    /// "METAR", "TAF" and the time stamp "TS".
+    BaseDictionary* toDictionary() const;
+    void loadFromDictionary(BaseDictionary* dictionary);
+    /// "stationID", and what the tokens say as "currentWeather" and "forecastWeather".
+    BaseDictionary* describe() const;
+    BaseString* description(uint32_t flags) override { return describe()->description(flags); }
+
+    using Tokens = BaseTypedArray<WeatherToken>;
+    const Retained<Tokens> currentWeather = makeRetained<Tokens>(), forecastWeather = makeRetained<Tokens>();
+
+private:
+    void decodeGroups(BaseString* text);
+    double age() const { return BaseDate::currentTime() - timestamp_; }
+
+    Retained<BaseString> stationID_, metar_, taf_;
+    double timestamp_ = -1;
+    std::atomic<FlightCategory> category_ = unknown;  ///< once it is known
+    bool isParsingTAF_ = false;
+};

@@ -1,0 +1,219 @@
+#include "weather/stations/WeatherSource.h"
+
+#include <unordered_set>
+
+#include "communication/BaseCurlHttpRequest.h"
+#include "communication/URLHelper.h"
+#include "core/formats/BaseMD5.h"
+#include "core/formats/JSONParser.h"
+#include "core/io/dataFolders.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/threads/BaseTimer.h"
+#include "geography/AreaCache.h"
+#include "weather/stations/WeatherStationsLoader.h"
+
+namespace {
+
+constexpr double timerInterval = 20, pauseBetweenRequests = 0.2, requestTimeout = 60;  // seconds
+constexpr uint32_t stationsPerRequest = 256;
+
+class StationsAreaCache final : public AreaCache {
+public:
+    explicit StationsAreaCache(WeatherStationsLoader* stations) : AreaCache(true), stations_(stations) {
+        setMaxRadius(3'000'000);
+        setValidityTimeout(600);  // so that the area shrinks again after a look from far away
+    }
+
+private:
+    BaseArray* updateCacheForCoordinates(const BaseGeoPoint& centre, double radius) override {
+        return stations_->stationsAround(centre, radius);
+    }
+    void cacheDidUpdate() override {}
+
+    const Retained<WeatherStationsLoader> stations_;
+};
+
+BaseTypedArray<BaseString>* identifiersOf(BaseArray* stations) {
+    auto* identifiers = make<BaseTypedArray<BaseString>>();
+    for (BaseObject* station : *orEmpty(stations)) {
+        auto* values = cast<BaseDictionary>(station);
+        identifiers->addObject(values ? values->stringForKey("waypoint_id"_S) : cast<BaseString>(station));
+    }
+    return identifiers;
+}
+
+/// Appends those that the list lacks, each once.
+void addAbsent(BaseTypedArray<BaseString>* list, BaseTypedArray<BaseString>* identifiers) {
+    std::unordered_set<std::string_view> listed;
+    for (BaseString* identifier : *list) listed.insert(identifier->view());
+    for (BaseString* identifier : *identifiers)
+        if (listed.insert(identifier->view()).second) list->addObject(identifier);
+}
+
+/// From the service's lists of reports, which begin with the newest.
+WeatherObject* downloadedWeather(BaseString* identifier, BaseDictionary* reports) {
+    auto* weather = make<WeatherObject>();
+    weather->setStationID(identifier);
+    if (auto* metar = cast<BaseString>(reports->arrayForKey("metars"_S)->objectAtIndex(0))) weather->parseMetar(metar);
+    if (auto* taf = cast<BaseString>(reports->arrayForKey("tafs"_S)->objectAtIndex(0))) weather->parseTAF(taf);
+    weather->setTimestamp(BaseDate::currentTime());
+    return weather;
+}
+
+}  // namespace
+
+WeatherSource* WeatherSource::shared() { return sharedInstance<WeatherSource>(); }
+
+WeatherSource::WeatherSource() : WeatherSource(documentsFolderPath(), WeatherStationsLoader::shared()) {}
+
+WeatherSource::WeatherSource(BaseString* folder, WeatherStationsLoader* stations)
+    : Object(NoHash, Unlocked),
+      watchedListPath_(folder->stringByAppendingPathComponent("WeatherStations.json"_S)),
+      areaCache_(make<StationsAreaCache>(stations)) {
+    setFilePath(folder->stringByAppendingPathComponent("WeatherStationsCache.json"_S));
+    load();
+    BaseTimer::startTimer(timerInterval, this, [this] { refreshTimerFired(); });
+    startThread();
+}
+
+WeatherSource::~WeatherSource() = default;
+
+WeatherObject::FlightCategory WeatherSource::getFlightCategoryForStation(BaseString* identifier) {
+    WeatherObject* weather = getWeatherForStation(identifier);
+    return weather ? weather->getFlightCategory() : WeatherObject::unknown;
+}
+
+// The files
+
+void WeatherSource::willLoad() {
+    watched_->removeAllObjects();
+    BaseObject* list = JSONParser::parseJSON(BaseFile::contentsAtPath(watchedListPath_), false);
+    watched_->addObjectsFromArray(identifiersOf(cast<BaseArray>(list)));
+}
+
+void WeatherSource::didLoad() {
+    for (const auto [key, entry] : *content) {
+        BaseAutoreleaseInstance pool;
+        auto* identifier = cast<BaseString>(key);
+        auto* weather = make<WeatherObject>();
+        weather->setStationID(identifier);
+        weather->loadFromDictionary(orEmpty(cast<BaseDictionary>(entry)));
+        if (weather->isValid()) cache_->setObjectForKey(weather, identifier);
+    }
+}
+
+void WeatherSource::willSave() {
+    // Only the user changes the list, so a file that is there is at least as good as ours.
+    if (!BaseFile::fileExistsAtPath(watchedListPath_)) watched_->writeToFile(watchedListPath_);
+    content->removeAllObjects();
+    for (const auto [identifier, value] : *cache_)
+        if (auto* weather = cast<WeatherObject>(value); weather->isValid())
+            content->setObjectForKey(weather->toDictionary(), identifier);
+}
+
+// Which stations are due
+
+void WeatherSource::setAreaOfInterest(const BaseGeoPoint& centre, double radius) {
+    BaseAutoreleaseInstance pool;
+    const std::lock_guard lock(movingArea_);
+    BaseArray* before = areaCache_->cachedObjects();
+    areaCache_->updateForPosition(centre, radius);
+    hasArea_ = true;
+    if (areaCache_->cachedObjects() != before) queueDueStations();
+}
+
+BaseTypedArray<BaseString>* WeatherSource::stationsNeedingUpdate() {
+    if (!hasArea_) return nullptr;
+    auto* outdated = make<Identifiers>();
+    for (BaseString* identifier : *watched_) {
+        WeatherObject* weather = getWeatherForStation(identifier);
+        if (!weather || BaseDate::currentTime() - weather->getTimestamp() > WeatherObject::refreshInterval)
+            outdated->addObject(identifier);
+    }
+    for (BaseString* identifier : *identifiersOf(areaCache_->cachedObjects())) {
+        WeatherObject* weather = getWeatherForStation(identifier);
+        if (!weather || weather->needsUpdate()) outdated->addObject(identifier);
+    }
+    auto* due = make<Identifiers>();
+    addAbsent(due, outdated);
+    due->removeObjectsPassingTest([this](BaseObject* station) { return wasLatelyUnknown(cast<BaseString>(station)); });
+    return due;
+}
+
+bool WeatherSource::wasLatelyUnknown(BaseString* identifier) {
+    const double since = unknownSince_->doubleForKey(identifier, NAN);
+    return std::abs(BaseDate::currentTime() - since) <= WeatherObject::retryInterval;
+}
+
+void WeatherSource::queueDueStations() {
+    Identifiers* due = stationsNeedingUpdate();
+    if (due && due->count() > 0) updateAndNotify([&] { addAbsent(pending_, due); });
+}
+
+void WeatherSource::refreshTimerFired() {
+    BaseAutoreleaseInstance pool;
+    queueDueStations();
+    if (hasNewReports_.exchange(false) || isModified()) save();
+}
+
+// Downloading
+
+void WeatherSource::threadMethod() {
+    while (isRunning()) {
+        BaseAutoreleaseInstance pool;
+        waitUntil([this] { return pending_->count() > 0 || !isHeldByOthers(); });
+        Identifiers* batch = nextBatch();
+        if (batch->count() == 0) continue;
+
+        const bool hasNews = loadWeatherDataForStations(batch)->count() > 0;
+        underLock([&] { pending_->removeObjectsInArray(batch); });
+        if (hasNews) NotificationCenter::notifyOnMainThread("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S, nullptr, this);
+        sleep(pauseBetweenRequests);
+    }
+}
+
+WeatherSource::Identifiers* WeatherSource::nextBatch() {
+    auto* batch = make<Identifiers>();
+    for (BaseString* identifier : *pending_)
+        if (batch->count() < stationsPerRequest) batch->addObject(identifier);
+    return batch;
+}
+
+BaseString* WeatherSource::makeQuery(BaseArray* stations) {
+    auto* encoded = make<Identifiers>();
+    for (BaseString* identifier : *identifiersOf(stations)) {
+        if (BaseString::countOfByte(identifier, ' ') > 0)
+            logWarning("Invalid stations ID %S\n", identifier);
+        else
+            encoded->addObject(identifier->stringByEncodingURL());
+    }
+    BaseString* list = BaseString::componentsJoinedByString(encoded, "-"_S);
+    BaseString* prefix = ConfigurationManager::sharedInstance()->getStringValue("VoskelServicesWeatherTokenPrefix"_S);
+    const BaseDate today;
+    BaseString* token = BaseMD5::md5HexOfString(
+        formatted("%S%04d-%02d-%02d%S", orEmpty(prefix), today.getYear(), today.getMonth(), today.getDay(), list));
+    return formatted("%S/%S/find?stations=%S", URLHelper::sharedInstance()->getWeatherServicesURL(), token, list);
+}
+
+BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {
+    auto* downloaded = make<BaseDictionary>();
+    BaseAutoreleaseInstance pool;
+    auto* request = make<BaseCurlHttpRequest>();
+    request->setTimeout(requestTimeout);
+    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(request->sendGetRequest(makeQuery(stations)), false));
+    if (!answer) return downloaded;
+
+    logInfo("Downloaded weather data for stations: %@", stations);
+    for (BaseString* identifier : *identifiersOf(stations)) {
+        BaseAutoreleaseInstance stationPool;
+        if (auto* reports = answer->objectForKey<BaseDictionary>(identifier))
+            downloaded->setObjectForKey(downloadedWeather(identifier, reports), identifier);
+        else
+            unknownSince_->setObjectForKey(BaseDate::currentTime(), identifier);
+    }
+    cache_->addEntriesFromDictionary(downloaded);
+    if (downloaded->count() > 0) hasNewReports_ = true;
+    return downloaded;
+}

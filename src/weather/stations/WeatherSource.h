@@ -1,0 +1,68 @@
+#pragma once
+
+#include "core/formats/BaseDocument.h"
+#include "core/geometry/BaseGeoPoint.h"
+#include "core/threads/BaseThread.h"
+#include "weather/stations/WeatherObject.h"
+
+class AreaCache;
+class WeatherStationsLoader;
+
+/// Keeps the reports of the stations on the map up to date, and of those that "WeatherStations.json" lists. As a
+/// document it carries them over to the next start, in "WeatherStationsCache.json".
+///
+/// Any thread may ask, and none waits for the network or the disk. Its own thread downloads, and has
+/// "STATIONS_CACHE_DID_UPDATE_NOTIFICATION" posted on the main thread when reports have come.
+class WeatherSource final : public Object<"WeatherSource", BaseDocument>, public BaseThread {
+public:
+    static WeatherSource* shared();
+    /// With the documents folder and the host's stations.
+    WeatherSource();
+    WeatherSource(BaseString* folder, WeatherStationsLoader* stations);
+    ~WeatherSource() override;
+
+    /// Null for a station of which nothing is known.
+    WeatherObject* getWeatherForStation(BaseString* identifier) { return cache_->objectForKey(identifier); }
+    WeatherObject::FlightCategory getFlightCategoryForStation(BaseString* identifier);
+
+    /// Where reports are wanted; the radius in metres. Nothing is downloaded before the first call.
+    void setAreaOfInterest(const BaseGeoPoint& centre, double radius);
+    /// Their identifiers; null as long as there is no area of interest.
+    BaseTypedArray<BaseString>* stationsNeedingUpdate();
+    /// Every 20 seconds: has the stations downloaded that are due, and saves what is new.
+    void refreshTimerFired();
+
+    // Stations are identifiers, or dictionaries with a "waypoint_id".
+
+    /// Asks the service and waits. Returns the new weather by identifier: none when the request fails.
+    BaseDictionary* loadWeatherDataForStations(BaseArray* stations);
+    /// The URL. Its token is the MD5 of the setting "VoskelServicesWeatherTokenPrefix", the day in UTC as in
+    /// "2031-12-24", and the list of stations as it stands in the URL.
+    static BaseString* makeQuery(BaseArray* stations);
+
+private:
+    using Identifiers = BaseTypedArray<BaseString>;
+
+    void willLoad() override;
+    void didLoad() override;
+    void willSave() override;
+
+    void threadMethod() override;
+    void queueDueStations();
+    Identifiers* nextBatch();
+    bool wasLatelyUnknown(BaseString* identifier);
+
+    const Retained<BaseString> watchedListPath_;
+    const Retained<Identifiers> watched_ = makeRetained<Identifiers>();
+    const Retained<BaseTypedDictionary<WeatherObject>> cache_ = makeRetained<BaseTypedDictionary<WeatherObject>>();
+    std::atomic<bool> hasNewReports_ = false;  ///< since the last save began
+    /// When the service last answered without a station that it was asked for.
+    const Retained<BaseDictionary> unknownSince_ = makeRetained<BaseDictionary>();
+
+    const Retained<AreaCache> areaCache_;
+    std::mutex movingArea_;
+    std::atomic<bool> hasArea_ = false;
+
+    /// Guarded by the thread's lock. A station stays here until its request has ended.
+    const Retained<Identifiers> pending_ = makeRetained<Identifiers>();
+};

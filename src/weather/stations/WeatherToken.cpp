@@ -1,0 +1,32 @@
+#include "weather/stations/WeatherToken.h"
+
+#include "core/settings/ConfigurationManager.h"
+#include "core/text/BaseLocalizationManager.h"
+#include "core/values/SmartEnum.h"
+
+namespace {
+
+constexpr SmartEnumBase kindKeys(
+    "kUnknown, kWeatherStation, kWeatherTime, kWeatherValidity, kWeatherWind, kWeatherClouds, kWeatherWeather, "
+    "kWeatherVisibility, kWeatherRunwayVisualRange, kWeatherTemperature, kWeatherMaxTemperature, "
+    "kWeatherMinTemperature, kWeatherQNH, kWeatherTrend, kWeatherRemark,S32");
+
+}  // namespace
+
+WeatherToken* WeatherToken::create(Kind kind, std::string_view group, BaseString* text, int32_t value, BaseDate* date) {
+    return make<WeatherToken>(kind, str(group), text, value, date);
+}
+
+BaseString* WeatherToken::getDisplayText() const {
+    if (kind != kWeatherQNH || ConfigurationManager::sharedInstance()->getIntValue("pressureUnit"_S) == 0) return text;
+    return formatted("%.2f inHg", BaseString::intValue(text) * inchesOfMercuryPerHectopascal);
+}
+
+BaseString* WeatherToken::describe() const {
+    if (kind == kWeatherTrend) return getDisplayText();
+    return formatted("%S: %S", localizedText(kindKeys.convert(kind)), getDisplayText());
+}
+
+BaseDictionary* WeatherToken::toDictionary() const {
+    return Dict("type"_S, kindKeys.convert(kind), "description"_S, text.get());
+}
