@@ -21,7 +21,7 @@ ConfigurationManager* settings() { return ConfigurationManager::sharedInstance()
 WaypointsLoaderAbstract* openLoader(BaseString* path, VEDataKind kind) {
     WaypointsLoaderAbstract* loader = nullptr;
     if (path->hasSuffix(".db"_S)) loader = make<WaypointsLoaderLegacy>();
-    if (path->hasSuffix(".vtdb"_S)) loader = make<WaypointsLoaderVector>(static_cast<uint8_t>(kind));
+    if (path->hasSuffix(".vtdb"_S)) loader = make<WaypointsLoaderVector>();
     if (!loader) {
         logWarning("Unsupported database format at path %S. Will be ignored", path);
         return nullptr;

@@ -12,6 +12,7 @@
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/database/decompression.h"
 #include "vectordataengine/messages/Aero.h"
+#include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderVector;
 
@@ -37,6 +38,9 @@ void setLength(BaseDictionary* record, float metres, BaseString* inFeet, BaseStr
 WaypointRecords* nullIfEmpty(WaypointRecords* records) { return records->count() > 0 ? records : nullptr; }
 
 }  // namespace
+
+/// The map draws every such file as built-in, also that of a group.
+Loader::WaypointsLoaderVector() : Object(static_cast<uint8_t>(VEDataKind::kBuiltinWaypoint)) {}
 
 bool Loader::open(BaseString* path) {
     BaseAutoreleaseInstance pool;

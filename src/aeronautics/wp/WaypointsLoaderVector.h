@@ -12,8 +12,7 @@ struct Waypoint;
 /// These waypoints name no country: a query for one finds none of them.
 class WaypointsLoaderVector final : public Object<"WaypointsLoaderVector", WaypointsLoaderAbstract> {
 public:
-    /// The type under which the map draws this file.
-    explicit WaypointsLoaderVector(uint8_t loaderType) : Object(loaderType) {}
+    WaypointsLoaderVector();
 
     bool open(BaseString* path) override;
     WaypointRecords* searchText(BaseString* text, uint32_t searchFlags, BaseString* country,

@@ -8,6 +8,8 @@
 
 namespace {
 
+bool wantsPavedRunway() { return ConfigurationManager::sharedInstance()->getBoolValue("pavedRunwayOnly"_S); }
+
 /// Leaves out the airports that have no such runway.
 template <class Test>
 void requireRunway(FeatureRules* rules, Test willDo) {
@@ -33,6 +35,8 @@ VDWaypointFilter::VDWaypointFilter(bool builtIn) : builtIn_(builtIn) {
     observeSettings({"filteredMask"_S, "runwaysFilter"_S, "pavedRunwayOnly"_S, "kShowBuiltinWpts"_S});
 }
 
+bool VDWaypointFilter::runwayFilterActive() const { return shortestWantedRunway() > 0 || wantsPavedRunway(); }
+
 void VDWaypointFilter::settingsChanged() {
     publishRules([this] { return readRules(); });
     NotificationCenter::notify("kVDWaypointFilterChanged"_S, Dict("Aero.Waypoint"_S, rules()), this);
@@ -45,6 +49,6 @@ FeatureRules* VDWaypointFilter::readRules() const {
     rules->requireTypeIn<Aero::Waypoint>(static_cast<uint32_t>(settings->getIntegerValue("filteredMask"_S)));
     if (const float shortest = shortestWantedRunway(); shortest > 0)
         requireRunway(rules, [shortest](const Aero::Runway& runway) { return runway.length >= shortest; });
-    if (settings->getBoolValue("pavedRunwayOnly"_S)) requireRunway(rules, isPaved);
+    if (wantsPavedRunway()) requireRunway(rules, isPaved);
     return rules;
 }

@@ -9,6 +9,9 @@ public:
     /// The user can switch the built-in waypoints off all at once.
     explicit VDWaypointFilter(bool builtIn);
 
+    /// Whether `accepts` looks at an airport's runways.
+    bool runwayFilterActive() const;
+
 private:
     void settingsChanged() override;
     FeatureRules* readRules() const;

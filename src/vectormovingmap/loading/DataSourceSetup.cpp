@@ -1,5 +1,6 @@
 #include "vectormovingmap/loading/DataSourceSetup.h"
 
+#include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/io/BaseFile.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
@@ -10,12 +11,16 @@
 #include "vectordata/loader/MeridiansAndParallelsLoader.h"
 #include "vectordata/loader/TerrainSurfaceLoader.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
+#include "vectordata/loader/legacy/LegacyAirspacesLoader.h"
+#include "vectordata/loader/legacy/LegacyWaypointsLoader.h"
+#include "vectordata/loader/notams/VDNotamsLoader.h"
 #include "vectordata/loader/raster/ETC2Loader.h"
 #include "vectordata/loader/WeatherStationLoader.h"
 #include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/sources/ElevationSamplerCubic.h"
 #include "vectordata/sources/VDLocalDatabaseSource.h"
+#include "vectordata/sources/VDNotamsSource.h"
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
 #include "vectormovingmap/mapType.h"
@@ -68,6 +73,8 @@ void DataSourceSetup::addSourceSet(int32_t set) {
             return add<ETC2Loader>(serverSource(kVDServerLayerSatellite), kSatelliteImages);
         case 7:
             return add<GeoObjectsLoader>(serverSource(kVDServerLayerGeoObjects));
+        case 8:
+            return addNotamsLoader();
         case 92:
             return add<ETC2Loader>(make<VDLocalDatabaseSource>(privateFile("development_satellite.vtdb")),
                                    kSatelliteImages);
@@ -80,6 +87,8 @@ void DataSourceSetup::addSourceSet(int32_t set) {
         case 96:
             return add<VectorDatabaseLoader>(
                 make<VDLocalDatabaseSource>(privateFile("development_tiles.vtdb"), "tiles_compr"_S), kNone);
+        case 97:
+            return add<LegacyAirspacesLoader>(userWaypointDatabasePath(), kUserAirspace);
         case 98:
             return addResourceDatabase("airspaces.vtdb"_S, kBuiltinAirspaces);
     }
@@ -100,6 +109,8 @@ void DataSourceSetup::addCompleteMap() {
     setUpNotams();
     onSettingChange("notamsOnMap"_S, &DataSourceSetup::setUpNotams);
 
+    // It answers for the waypoints that are tapped, and makes the user's file before a loader looks for it.
+    background_.runOnThread([] { WaypointsDatabase::shared(); });
     setUpWaypointsAndAirspaces();
     for (BaseString* name : {"cloudFoldersHasChanged"_S, "mdb_loaded_reload_all_sources"_S})
         onNotification(name, &DataSourceSetup::setUpWaypointsAndAirspaces);
@@ -123,20 +134,35 @@ void DataSourceSetup::setUpSatellite() {
                           mapType::isSatellite());
 }
 
-void DataSourceSetup::setUpNotams() { remove({kNotam}); }
+void DataSourceSetup::setUpNotams() {
+    remove({kNotam});
+    if (isSet("notamsOnMap"_S)) addNotamsLoader();
+}
 
 void DataSourceSetup::setUpWaypointsAndAirspaces() {
     remove({kBuiltinWaypoint, kUserWaypoint, kCloudWaypoint, kBuiltinAirspaces, kUserAirspace, kCloudAirspace});
-    addDatabasesOfKind("waypoints"_S, kBuiltinWaypoint);
-    addDatabasesOfKind("airspaces"_S, kBuiltinAirspaces);
+    for (BaseString* path : addDatabasesOfKind("waypoints"_S, kBuiltinWaypoint))
+        add<LegacyWaypointsLoader>(path, kCloudWaypoint);
+    add<LegacyWaypointsLoader>(userWaypointDatabasePath(), kUserWaypoint);
+    uint16_t fileNumber = 0;
+    for (BaseString* path : addDatabasesOfKind("airspaces"_S, kBuiltinAirspaces))
+        add<LegacyAirspacesLoader>(path, kCloudAirspace, fileNumber++);
+    add<LegacyAirspacesLoader>(userWaypointDatabasePath(), kUserAirspace);
 }
 
 /// The files of the user's cloud group take the place of the database inside the library, even where there are none.
-void DataSourceSetup::addDatabasesOfKind(BaseString* kind, Type builtinType) {
+/// Returns those that are no vector-tile databases.
+std::vector<BaseString*> DataSourceSetup::addDatabasesOfKind(BaseString* kind, Type builtinType) {
     BaseArray* paths = CloudFoldersManager::sharedManager()->localFilesOfKind(kind, "__Current_Group__"_S, true);
     if (!paths) addResourceDatabase(formatted("%S.vtdb", kind), builtinType);
-    for (auto* path : ItemsOf<BaseString>(paths))
-        if (path->hasSuffix(".vtdb"_S)) add<VectorDatabaseLoader>(make<VDLocalDatabaseSource>(path), builtinType);
+    std::vector<BaseString*> plainFiles;
+    for (auto* path : ItemsOf<BaseString>(paths)) {
+        if (path->hasSuffix(".vtdb"_S))
+            add<VectorDatabaseLoader>(make<VDLocalDatabaseSource>(path), builtinType);
+        else
+            plainFiles.push_back(BaseObject::retainAutorelease(path));
+    }
+    return plainFiles;
 }
 
 // Sources
@@ -146,6 +172,10 @@ void DataSourceSetup::addBaseMapLoader() {
         make<VDDatabaseServerSourcePair>(serverSource(kVDServerLayerBaseMap, VDDatabaseServerSource::Display),
                                          serverSource(kVDServerLayerBaseMapMacro, VDDatabaseServerSource::Macro));
     add<VectorDatabaseLoader>(pair, kOSM);
+}
+
+void DataSourceSetup::addNotamsLoader() {
+    add<VDNotamsLoader>(make<VDNotamsSource>(notamsFolderPath()->stringByAppendingPathComponent("notams.vtdb"_S)));
 }
 
 void DataSourceSetup::addResourceDatabase(BaseString* name, Type type, bool useTextures) {

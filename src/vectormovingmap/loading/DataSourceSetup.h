@@ -1,6 +1,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <vector>
 
 #include "vectordata/loader/VectorLoaderAbstract.h"
 
@@ -26,9 +27,10 @@ private:
     void setUpSatellite();
     void setUpNotams();
     void setUpWaypointsAndAirspaces();
-    void addDatabasesOfKind(BaseString* kind, Type builtinType);
+    std::vector<BaseString*> addDatabasesOfKind(BaseString* kind, Type builtinType);
 
     void addBaseMapLoader();
+    void addNotamsLoader();
     void addResourceDatabase(BaseString* name, Type type, bool useTextures = false);
     VDDatabaseServerSource* serverSource(uint32_t layer, uint32_t options = 0);
     VDDatabaseServerSource* sharedElevationSource();

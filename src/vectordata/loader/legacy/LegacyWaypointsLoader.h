@@ -1,0 +1,37 @@
+#pragma once
+
+#include <mutex>
+
+#include "core/notifications/NotificationMessage.h"
+#include "core/values/LockedObjectSlot.h"
+#include "vectordata/loader/VectorLoaderAbstract.h"
+
+class SQLWrapper;
+class VDWaypointFilter;
+
+/// Draws the waypoints of a file with the plain tables "waypoints" and "runways": the user's own, or a group's. It
+/// finds those of a tile by the column "waypoint_morton", which it adds or renews where needed; a tap reports that
+/// value.
+///
+/// The background loader owns it. Whoever changes the file posts "kCustomWaypointsUpdated", from any thread: with
+/// "waypoint_latitude" and "waypoint_longitude" after setting the column of that row, or else without.
+class LegacyWaypointsLoader final : public Object<"LegacyWaypointsLoader", VectorLoaderAbstract> {
+public:
+    LegacyWaypointsLoader(BaseString* path, Type type);
+    ~LegacyWaypointsLoader() override;
+
+    /// May be called again. After a failure the tiles are empty.
+    bool openSource() override;
+    BaseDictionary* loadTile(TileAbstract* tile) override;
+    BaseString* getSourceFilePath() override { return path_; }
+
+private:
+    static constexpr uint8_t minimumLod = 4;
+
+    void waypointsUpdated(NotificationMessage& message);
+
+    const Retained<BaseString> path_;
+    const Retained<VDWaypointFilter> filter_;
+    std::mutex opening_;
+    LockedObjectSlot<SQLWrapper> database_;
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
+
+class BaseImage;
+class ProtobufMessage;
+
+/// Shows the NOTAM database on the map, and has the texts for the pop-up of a NOTAM, a SNOWTAM or an ASHTAM.
+///
+/// The background loader owns it. Any thread may ask for a payload.
+class VDNotamsLoader final : public VectorDatabaseLoader, public VDPayloadGetter {
+public:
+    explicit VDNotamsLoader(VDDatabaseSourceAbstract* source);
+
+    /// The identifier is that of a sign or of an area. The setting "notams_popup_mode" chooses a NOTAM's "raw_notam":
+    /// 1 the layout of ICAO, 2 plain words, else its item E alone.
+    BaseDictionary* payloadForFeature(uint8_t loaderType, uint64_t identifier) override;
+
+private:
+    /// Null for a row that is not there; a damaged one throws a `BaseException`.
+    ProtobufMessage* readMessage(int64_t rowId);
+};
+
+/// The sign that the map has for a NOTAM which is valid in that time; null where it shows none.
+BaseImage* notamIcon(uint64_t start, uint64_t end);

@@ -1,0 +1,232 @@
+#include "../LoaderTest.h"
+#include "core/images/BaseImage.h"
+#include "core/io/BaseFile.h"
+#include "fixtures/ChangedSettings.h"
+#include "fixtures/Heard.h"
+#include "fixtures/PlainWaypointFile.h"
+#include "fixtures/TemporaryFolder.h"
+#include "fixtures/bytesOf.h"
+#include "vectordata/loader/legacy/LegacyAirspacesLoader.h"
+#include "vectordata/loader/legacy/LegacyWaypointsLoader.h"
+#include "vectorengine/data/VectorEnginePointData.h"
+#include "vectorengine/data/VectorEngineStyledPolygonData.h"
+
+namespace {
+
+using Aero::AirspaceType;
+using Aero::WaypointType;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+constexpr BaseGeoPoint here{8.05, 47.05};
+
+class PlainFileTest : public LoaderTest {
+protected:
+    void run(const char* sql) { file.database->executeQuery(str(sql)); }
+
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    ChangedSettings settings;
+    PlainWaypointFile file{str(folder.path("plain.db"))};
+    TileCubic* const tile = tileAt(here, 6);
+};
+
+class PlainWaypoints : public PlainFileTest {
+protected:
+    PlainWaypoints() {
+        useStyles(R"(["Aero.Waypoint"] = {order = 1, file = "a.png", interactive = true, label = {field = "idtext"}})");
+        settings.set("filteredMask"_S, -1);
+    }
+
+    std::vector<std::string> shownIn(TileCubic* wanted) {
+        std::vector<std::string> labels;
+        for (auto* icon : elementsOf<VectorEnginePointData>(load(loader, wanted)))
+            labels.emplace_back(icon->label.text->view());
+        return labels;
+    }
+    int64_t schemaVersion() {
+        int64_t version = 0;
+        file.database->executeQuery("PRAGMA schema_version"_S, &version);
+        return version;
+    }
+
+    LegacyWaypointsLoader* const loader = make<LegacyWaypointsLoader>(file.path, VEDataKind::kCloudWaypoint);
+};
+
+TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
+    run("INSERT INTO waypoints(waypoint_id, waypoint_type) VALUES('NOWHERE', 2)");
+    file.addWaypoint("HERE", WaypointType::VOR, here);
+    file.addWaypoint("MOUNTAIN", WaypointType{30}, here);
+    file.addWaypoint("ON THE RIM", WaypointType::Fix, {0, 45});
+    opened(loader);
+    EXPECT_THAT(shownIn(tileAt(here, 4)), ElementsAre("HERE"));
+    EXPECT_THAT(shownIn(tileAt({0, 45}, 12)), ElementsAre("ON THE RIM"));
+    EXPECT_THAT(shownIn(tileAt({0, 0}, 4)), IsEmpty());
+    EXPECT_FALSE(load(loader, tileAt(here, 3)));
+    EXPECT_EQ(static_cast<uint64_t>(elementsOf<VectorEnginePointData>(load(loader, tile)).at(0)->objectId),
+              here.toCartesian().toCubic(anyFace).mortonID());
+
+    const int64_t indexed = schemaVersion();
+    EXPECT_TRUE(loader->openSource());
+    EXPECT_EQ(schemaVersion(), indexed);
+    run("UPDATE waypoints SET waypoint_latitude = waypoint_latitude + 0.00002 WHERE waypoint_id = 'HERE'");
+    EXPECT_TRUE(loader->openSource());
+    EXPECT_GT(schemaVersion(), indexed) << "two metres off";
+}
+
+TEST_F(PlainWaypoints, AChangeWithAPositionNamesItsTilesAndOneWithoutRenewsTheIndex) {
+    opened(loader);
+    auto* tiles = make<Heard>("kMsgVectorTileUpdated"_S);
+    NotificationCenter::notify("kCustomWaypointsUpdated"_S, Dict("waypoint_longitude"_S, 0, "waypoint_latitude"_S, 45));
+    BaseArray* ids = orEmpty(tiles->all->lastObject())->arrayForKey("id"_S);
+    ASSERT_EQ(ids->count(), 28u);
+    EXPECT_EQ(static_cast<uint64_t>(ids->longLongAtIndex(9)), tileAt({0, 45}, 9)->packedId());
+    EXPECT_EQ(updates(), 0);
+
+    file.addWaypoint("NEW", WaypointType::Fix, here);
+    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    EXPECT_EQ(updates(), 1);
+    EXPECT_THAT(shownIn(tile), ElementsAre("NEW"));
+}
+
+TEST_F(PlainWaypoints, AFileThatCannotBeIndexedStaysAsItWasAndCanStillBeWritten) {
+    opened(loader);
+    file.addWaypoint("NEW", WaypointType::Fix, here);
+    run("CREATE TRIGGER refuse BEFORE UPDATE ON waypoints BEGIN SELECT RAISE(ABORT, 'no'); END");
+    const int64_t before = schemaVersion();
+    EXPECT_FALSE(loader->openSource());
+    EXPECT_EQ(schemaVersion(), before);
+    EXPECT_EQ(load(loader, tile)->count(), 0u);
+
+    run("DROP TRIGGER refuse");
+    EXPECT_TRUE(loader->openSource());
+    EXPECT_THAT(shownIn(tile), ElementsAre("NEW"));
+
+    BaseString *damaged = str(folder.path("damaged.db")), *missing = str(folder.path("missing.db"));
+    BaseFile::writeStringToFile(damaged, "no database"_S);
+    for (BaseString* path : {damaged, missing})
+        EXPECT_FALSE(make<LegacyWaypointsLoader>(path, VEDataKind::kUserWaypoint)->openSource());
+    EXPECT_EQ(std::filesystem::file_size(platform::filePath(damaged->view())), 11u);
+    EXPECT_FALSE(make<BaseFile>(missing)->isRegularFile());
+}
+
+TEST_F(PlainWaypoints, AirportsAreFilteredByTheirRunwaysInWhateverFormTheseAreStored) {
+    for (const char* airport : {"METRES", "FEET", "JSON", "SCRAMBLED", "DAMAGED", "NONE"})
+        file.addWaypoint(airport, WaypointType::Airport, here);
+    file.addWaypoint("VOR", WaypointType::VOR, here);
+    run(R"(INSERT INTO runways VALUES ('METRES', 300, 9000, 1, NULL), ('METRES', 914, 0, 3, ''), ('FEET', 0, 3000, 3, NULL),
+           ('JSON', 1, 1, 3, '{"len_m": 2000, "sfc_ty": 2}'), ('DAMAGED', 2000, 0, 1, 'no data'))");
+    file.database->executeQuery("INSERT INTO runways(waypoint_id, data) VALUES('SCRAMBLED', ?)"_S,
+                                base64EncodeBuffer(scrambleBuffer(bytesOf(R"({"len_ft": 4000})"))));
+    opened(loader);
+    EXPECT_EQ(shownIn(tile).size(), 7u);
+
+    settings.set("runwaysFilter"_S, 5);  // 3000 ft
+    EXPECT_EQ(updates(), 1);
+    EXPECT_THAT(shownIn(tile), UnorderedElementsAre("FEET", "JSON", "SCRAMBLED", "VOR"));
+    settings.set("runwaysFilter"_S, 0);
+    settings.set("pavedRunwayOnly"_S, true);
+    EXPECT_THAT(shownIn(tile), UnorderedElementsAre("METRES", "JSON", "VOR"));
+}
+
+class PlainAirspaces : public PlainFileTest {
+protected:
+    using Areas = VectorEngineStyledPolygonData;
+    static constexpr auto kind = VEDataKind::kCloudAirspace;
+
+    PlainAirspaces() { useStyles(R"(["Aero.Airspace"] = {order = 1, minlod = 4, width = 2, color = 0x0000FF})"); }
+
+    void addBox(const char* name, const BaseGeoPoint& centre, double halfSide = 0.01) {
+        file.addZone(name, AirspaceType::D, PlainWaypointFile::boxAround(centre, halfSide, halfSide));
+    }
+    static std::vector<int64_t> idsIn(BaseDictionary* results) {
+        std::vector<int64_t> ids;
+        for (auto* areas : elementsOf<Areas>(results)) ids.push_back(areas->featureIds->longLongAtIndex(0));
+        return ids;
+    }
+    static BaseDictionary* payloadOf(int64_t id, VEDataKind category = kind) {
+        return VDPayloadGetter::findPayload(static_cast<uint8_t>(category), static_cast<uint64_t>(id));
+    }
+
+    LegacyAirspacesLoader* const loader = opened(make<LegacyAirspacesLoader>(file.path, kind));
+};
+
+TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) {
+    auto corners = PlainWaypointFile::boxAround(here, 0.01, 0.01);
+    file.addZone("counter-clockwise", AirspaceType::D, corners);
+    file.addZone("clockwise", AirspaceType::D, {corners[0], corners[3], corners[2], corners[2], corners[1]});
+    addBox("around an axis", {0, 0}, 3);
+    addBox("west of the antimeridian", {179.9, -17});
+    addBox("east of it", {-179.9, -17});
+    addBox("across it", {180, 10}, 1);
+
+    BaseDictionary* results = load(loader, tile);
+    EXPECT_THAT(keysOf(results), ElementsAre("custom_airspaces"));
+    ASSERT_THAT(idsIn(results), ElementsAre(1, 2));
+    const auto areas = elementsOf<Areas>(results);
+    EXPECT_TRUE(areas[0]->polygons->objectAtIndex(0)->isEqual(areas[1]->polygons->objectAtIndex(0)));
+    EXPECT_EQ(areas[0]->kind, kind);
+
+    EXPECT_THAT(idsIn(load(loader, tileAt({0.01, 0.01}, 12))), ElementsAre(3));
+    EXPECT_THAT(idsIn(load(loader, tileAt({179.9, -17}, 5))), ElementsAre(4));
+    EXPECT_THAT(idsIn(load(loader, tileAt({-179.9, -17}, 5))), ElementsAre(5));
+    for (const double longitude : {179.5, -179.5})
+        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6));
+    EXPECT_FALSE(load(loader, tileAt(here, 3)));
+    useStyles("");
+    EXPECT_FALSE(load(loader, tile));
+}
+
+TEST_F(PlainAirspaces, ChangesOfFileAndFilterAreFollowedAndDamagedZonesLeftOut) {
+    for (const char* name : {"whole", "no text", "no outline"}) addBox(name, here);
+    file.addZone("no numbers", AirspaceType::D, {{8, 47}, {8.1, 47.1}, {NAN, 47}, {INFINITY, 1e300}});
+    run("UPDATE zones SET zone_polygon = 'damaged' WHERE id = 2; UPDATE zones SET zone_polygon = NULL WHERE id = 3");
+    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    EXPECT_EQ(updates(), 1);
+    EXPECT_THAT(idsIn(load(loader, tile)), testing::AllOf(testing::Contains(1), testing::Each(testing::AnyOf(1, 4))));
+    for (const int64_t id : {2, 3}) EXPECT_FALSE(payloadOf(id)->containsKey("icon"_S));
+    EXPECT_TRUE(payloadOf(4));
+
+    settings.set("zonesFilteredMask"_S, 1 << static_cast<int>(AirspaceType::D));
+    settings.set("zonesAlt"_S, 5900);
+    EXPECT_THAT(idsIn(load(loader, tile)), testing::Contains(1));
+    updates();
+    settings.set("zonesAlt"_S, 6100);
+    EXPECT_EQ(updates(), 1);
+    EXPECT_THAT(idsIn(load(loader, tile)), IsEmpty());
+}
+
+TEST_F(PlainAirspaces, APayloadHasTheTextsAndAPictureOfTheOutline) {
+    file.addZone("Wedge", AirspaceType::D, {{0, 58.5}, {10, 58.5}, {0, 61.5}});
+    EXPECT_FALSE(payloadOf(2));
+    EXPECT_FALSE(payloadOf(1, VEDataKind::kUserAirspace));
+    BaseDictionary* payload = orEmpty(payloadOf(1));
+    auto* icon = payload->objectForKey<BaseImage>("icon"_S);
+    ASSERT_TRUE(icon && icon->width() == 96 && icon->height() == 96);
+    EXPECT_TRUE(payload->isEqual(Dict("payloadType"_S, "airspaces"_S, "zone_name"_S, "Wedge"_S, "zone_class"_S, 4,
+                                      "zone_lower"_S, "GND"_S, "zone_upper"_S, "5000 ft"_S, "icon"_S, icon)));
+
+    // Five degrees of latitude fill the picture: the southern edge is at 48 + 1.5 * 96 / 5 = 76.8.
+    constexpr uint32_t blue = 0xFFFF0000;
+    for (const auto& [row, pixel] : {std::pair{19, 0u}, {73, 0u}, {75, blue}, {78, blue}, {80, 0u}})
+        EXPECT_EQ(icon->pixelRow(row)[70].value(), pixel) << row;
+    EXPECT_EQ(icon->pixelRow(20)[0].value(), blue);
+    EXPECT_EQ(icon->pixelRow(76)[95].value(), blue);
+}
+
+TEST_F(PlainAirspaces, EqualRowIdsOfTwoFilesLeadEachToItsOwnZone) {
+    addBox("First", here);
+    PlainWaypointFile other(str(folder.path("other.db")));
+    other.addZone("Second", AirspaceType::C, PlainWaypointFile::boxAround(here, 0.1, 0.1));
+    int64_t id = 0;
+    {
+        BaseAutoreleaseInstance lifeOfLoader;
+        id = idsIn(load(opened(make<LegacyAirspacesLoader>(other.path, kind, uint16_t{1})), tile)).at(0);
+        EXPECT_STREQ(payloadOf(id)->stringForKey("zone_name"_S)->utf8(), "Second");
+        EXPECT_STREQ(payloadOf(1)->stringForKey("zone_name"_S)->utf8(), "First");
+    }
+    EXPECT_FALSE(payloadOf(id));
+}
+
+}  // namespace

@@ -1,0 +1,160 @@
+#include <gmock/gmock.h>
+
+#include <iostream>
+
+#include "core/io/CloudFoldersManager.h"
+#include "core/io/dataFolders.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/values/BaseDate.h"
+#include "fixtures/HostedMap.h"
+#include "fixtures/PlainWaypointFile.h"
+#include "fixtures/TemporaryFolder.h"
+#include "geography/tiles/TileCubic.h"
+#include "server/TileService.h"
+#include "server/sampleNotams.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
+#include "vectorengine/scene/VERaycastResult.h"
+#include "writer/VectorDatabaseWriter.h"
+
+namespace {
+
+using enum VEDataKind;
+using Aero::AirspaceType;
+using Aero::WaypointType;
+using testing::Contains;
+
+class SourceSets : public HostedMap {
+protected:
+    void startSet(int32_t set) {
+        settings.set("VoskelNotamURL"_S, server.url("/notams/get_files"));
+        settings.set("vector_sources_set"_S, set);
+        start();
+    }
+    std::vector<VEDataKind> loaderTypes() {
+        const auto isServed = std::make_shared<std::atomic<bool>>();
+        background()->runOnThread([=] { *isServed = true; });
+        EXPECT_TRUE(framesUntil([=] { return isServed->load(); }));
+        std::vector<VEDataKind> types;
+        for (auto* loader : *background()->getSourcesList()) types.push_back(loader->type);
+        return types;
+    }
+
+    /// Whether a pick at the place comes to lead to a payload that has the text under the key.
+    bool leadsTo(const BaseGeoPoint& place, BaseString* key, std::string_view text) {
+        return framesUntil([&] {
+            BaseGeoPoint picked;
+            for (auto* hit : ItemsOf<VERaycastResult>(api()->raycast(api()->geoToPixel(place), picked))) {
+                BaseDictionary* payload = VDPayloadGetter::findPayload(static_cast<uint8_t>(hit->category),
+                                                                       static_cast<uint64_t>(hit->identifier));
+                if (orEmpty(payload)->stringForKey(key, ""_S)->view() == text) return true;
+            }
+            return false;
+        });
+    }
+
+    SampleServer server;
+};
+
+TEST_F(SourceSets, ThoseForDevelopersHaveTheirLoaders) {
+    const struct {
+        int32_t set;
+        std::vector<VEDataKind> types;
+    } cases[] = {
+        {2, {kVMap0Borders, kTestLayer}}, {6, {kSatelliteImages}}, {8, {kNotam}}, {92, {}}, {97, {kUserAirspace}}};
+    startSet(0);
+    loaderTypes();  // the user's file is there now
+    for (const auto& c : cases) {
+        startSet(c.set);
+        EXPECT_EQ(loaderTypes(), c.types) << c.set;
+    }
+}
+
+TEST_F(SourceSets, AServedPictureLiesOnItsTileTheRightWayRound) {
+    const CubicGeoPointT<double> centre = BaseGeoPoint{8, 47}.toCartesian().toCubic(anyFace);
+    auto* tile = make<TileCubic>(centre, 3);
+    BaseImage* ramps = BaseImage::imageWithSize(256, 256, 4);
+    for (uint32_t y = 0; y < 256; ++y)
+        for (uint32_t x = 0; x < 256; ++x)
+            ramps->pixelRow(y)[x] = {static_cast<uint8_t>(x), static_cast<uint8_t>(y), 0, 255};
+    TileService(server).publish(
+        100, TileLayer::fromTiles(
+                 "ramps", {{"data_structure", "\"cubic_tile\""}, {"max_lod", "3"}},
+                 {{static_cast<uint32_t>(tile->packedId()), std::string(BaseImage::encodePNG(ramps)->view())}}));
+    settings.set("VoskelTileServerURL"_S, server.url());
+    startSet(2);
+
+    EXPECT_TRUE(framesUntil([&] { return (colorAt(middle) & 0xFF) == 0; }));
+    settle();
+    picture().keepAs("raster");
+    const BasePointT<double> local = tile->localPointForCubicPoint(centre);
+    EXPECT_NEAR(colorAt(middle) >> 16, 256 * local.x, 2);
+    EXPECT_NEAR(colorAt(middle) >> 8 & 0xFF, 256 * local.y, 2);
+}
+
+TEST_F(SourceSets, TheCompleteMapHasNotamsWhileTheyAreWantedAndAPickLeadsToEachKindOfThing) {
+    NotamService(server).publishDatabase(sampleNotams(BaseDate::currentTime()));
+    settings.set("camera.positionLon"_S, 8.4);
+    settings.set("camera.positionLat"_S, 47.3);
+    startSet(0);
+    EXPECT_THAT(loaderTypes(), testing::AllOf(testing::IsSupersetOf({kSatelliteImages, kUserWaypoint, kUserAirspace}),
+                                              testing::Not(Contains(kNotam))));
+    settings.set("notamsOnMap"_S, true);
+    PlainWaypointFile own(userWaypointDatabasePath());
+    own.addWaypoint("HOME", WaypointType::Waypoint, {8.6, 47.15});
+    own.addZone("Meadow", AirspaceType::Danger, PlainWaypointFile::boxAround({8.15, 47.4}, 0.08, 0.05));
+    for (auto* name : {"kCustomWaypointsUpdated"_S, "kCustomAirspacesUpdated"_S}) NotificationCenter::notify(name);
+
+    EXPECT_TRUE(leadsTo({8.5481, 47.4581}, "waypoint_id"_S, "LSZH"));
+    EXPECT_TRUE(leadsTo({8.6, 47.15}, "waypoint_id"_S, "HOME"));
+    EXPECT_TRUE(leadsTo({8.15, 47.4}, "zone_name"_S, "Meadow"));
+    EXPECT_TRUE(leadsTo({8.31, 47.2}, "payloadType"_S, "notams"));
+    EXPECT_TRUE(leadsTo({8.31, 47.225}, "payloadType"_S, "area_notams"));
+    settle();
+    picture().keepAs("things to pick");
+
+    own.database->executeQuery("DELETE FROM waypoints; DELETE FROM zones"_S);
+    settings.set("notamsOnMap"_S, false);
+    EXPECT_THAT(loaderTypes(), testing::Not(Contains(kNotam)));
+}
+
+class GroupFiles final : public CloudFoldersManager {
+public:
+    BaseArray* localFilesOfKind(BaseString* kind, BaseString*, bool) override { return paths->arrayForKey(kind); }
+    const Retained<BaseDictionary> paths = makeRetained<BaseDictionary>();
+};
+
+/// In a process of its own: the first to ask for the manager of the groups' folders decides what that is.
+using SourceSetsDeathTest = SourceSets;
+
+TEST_F(SourceSetsDeathTest, APickLeadsToTheWaypointsAndAirspacesInTheFilesOfAGroup) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto tellWhatIsFound = [this] {
+        const TemporaryFolder folder;
+        const BaseAutoreleaseInstance pool;
+        PlainWaypointFile first(str(folder.path("first.db"))), second(str(folder.path("second.db")));
+        first.addWaypoint("PLAIN", WaypointType::VOR, {7.8, 47});
+        first.addZone("North", AirspaceType::C, PlainWaypointFile::boxAround({8, 47.15}, 0.1, 0.05));
+        second.addZone("South", AirspaceType::C, PlainWaypointFile::boxAround({8, 46.85}, 0.1, 0.05));
+        ensureAeroMessagesRegistered();
+        auto* beacon = make<Aero::Waypoint>();
+        beacon->idtext = "TILED"_S;
+        beacon->type = WaypointType::NDB;
+        VectorDatabaseWriter tiled(folder.path("tiled.vtdb"));
+        tiled.addPointTable("points"_S, Aero::Waypoint::className);
+        tiled.addPoint({8.2, 47}, beacon);
+        tiled.finish();
+        auto* group = cast<GroupFiles>(
+            CloudFoldersManager::sharedManager([](auto) -> CloudFoldersManager* { return make<GroupFiles>(); }));
+        group->paths->setObjectForKey(Array(first.path, str(folder.path("tiled.vtdb"))), "waypoints"_S);
+        group->paths->setObjectForKey(Array(first.path, second.path), "airspaces"_S);
+
+        startSet(0);
+        std::cerr << "found " << leadsTo({7.8, 47}, "waypoint_id"_S, "PLAIN")
+                  << leadsTo({8.2, 47}, "waypoint_id"_S, "TILED") << leadsTo({8, 47.15}, "zone_name"_S, "North")
+                  << leadsTo({8, 46.85}, "zone_name"_S, "South");
+        end();
+    };
+    EXPECT_EXIT((tellWhatIsFound(), std::exit(0)), testing::ExitedWithCode(0), "found 1111");
+}
+
+}  // namespace
