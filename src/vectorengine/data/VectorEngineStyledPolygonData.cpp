@@ -79,12 +79,10 @@ PolygonData::SPGeometry::SPGeometry(Polygon* polygon)
     const auto [centre, radius] = VectorEngineUtilities::boundingSphere(vertices);
     part = {.fillIndexCount = fillIndexCount,
             .outlineIndexCount = static_cast<uint32_t>(indices.size()) - fillIndexCount,
-            .flags = 0,
+            .flags = isSmooth ? VEPolygonPart::Smooth : 0u,  // the builder's outlines never run clockwise
             .outlineLength = outlineLength,
             .centre = centre,
             .radius = radius};
-    if (isSmooth) part.flags |= VEPolygonPart::Smooth;
-    if (polygon->isClockwise() != isReversed) part.flags |= VEPolygonPart::Clockwise;
 }
 
 PolygonData::OutlineLabel::OutlineLabel(BaseString* text, BaseString* fontFile, int32_t fontSize, int32_t outlineWidth,
@@ -179,13 +177,15 @@ BaseTypedArray<PolygonData>* PolygonData::mergeAll(BaseArray* elements, const st
         for (uint32_t i = 0; i < element->geometries.size(); ++i) {
             if (checkCancelled) checkCancelled();
             Polygon* polygon = element->polygons->objectAtIndex(i);
-            auto target = std::ranges::find_if(targets, [&](PolygonData* one) { return one->canMerge(polygon); });
+            const SPGeometry& geometry = element->geometries[i];
+            auto target = std::ranges::find_if(
+                targets, [&](PolygonData* one) { return !geometry.isValid || one->canMerge(polygon); });
             if (target == targets.end()) {
                 target = targets.insert(target, element->createMergeTarget());
                 allTargets->addObject(*target);
             }
             BaseNumber* id = BaseNumber::numberWithInteger(element->featureIds->longLongAtIndex(i));
-            (*target)->appendMerged(polygon, id, element->otherLevelIds->objectForKey(id), element->geometries[i]);
+            (*target)->appendMerged(polygon, id, element->otherLevelIds->objectForKey(id), geometry);
             fold((*target)->contentHash, element->contentHash, i);
         }
     }

@@ -76,12 +76,6 @@ float pixelsBeside(const VERenderObject& object) {
                      std::abs(object.innerOutlineOffset) + object.innerOutlineWidth / 2, object.iconSize / 2});
 }
 
-void drawThinLines(const VERenderObject& object) {
-    if (!(object.width > 0)) return;
-    glLineWidth(object.width);
-    object.mesh->drawLines();
-}
-
 }  // namespace
 
 VEListDrawer::VEListDrawer(const VEFrameView& view, VEFrameCounters& counters)
@@ -121,15 +115,26 @@ void VEListDrawer::forVisible(Objects objects, float groupAlpha, Program& progra
     if (hasBegun) glBindVertexArray(0);
 }
 
-// Surfaces
-
-void VEListDrawer::drawSolid(Objects objects, float groupAlpha) {
-    auto& program = shaders_.solid;
+template <class Program>
+int32_t VEListDrawer::drawPlain(Objects objects, float groupAlpha, Program& program, Primitive primitive) {
+    int32_t triangles = 0;
     forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
         program.vsuTrMatrix.set(object.transform);
         program.fsuObjColor.set(premultiplied(object.color, alpha));
-        counters_.solidTriangles3D += object.mesh->drawTriangles();
+        if (primitive == Primitive::Triangles) {
+            triangles += object.mesh->drawTriangles();
+        } else if (object.width > 0) {
+            glLineWidth(object.width);
+            object.mesh->drawLines();
+        }
     });
+    return triangles;
+}
+
+// Surfaces
+
+void VEListDrawer::drawSolid(Objects objects, float groupAlpha) {
+    counters_.solidTriangles3D += drawPlain(objects, groupAlpha, shaders_.solid, Primitive::Triangles);
 }
 
 template <class Program, class SetUniforms>
@@ -229,30 +234,15 @@ void VEListDrawer::drawAnimatedLines(Objects objects, float groupAlpha, Stencil 
 }
 
 void VEListDrawer::drawLines(Objects objects, float groupAlpha) {
-    auto& program = shaders_.solid;
-    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
-        program.vsuTrMatrix.set(object.transform);
-        program.fsuObjColor.set(premultiplied(object.color, alpha));
-        drawThinLines(object);
-    });
+    drawPlain(objects, groupAlpha, shaders_.solid, Primitive::Lines);
 }
 
 // On the screen
 
 void VEListDrawer::drawSolid2D(Objects objects, float groupAlpha) {
-    auto& program = shaders_.solid2D;
-    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
-        program.vsuTrMatrix.set(object.transform);
-        program.fsuObjColor.set(premultiplied(object.color, alpha));
-        counters_.solidTriangles2D += object.mesh->drawTriangles();
-    });
+    counters_.solidTriangles2D += drawPlain(objects, groupAlpha, shaders_.solid2D, Primitive::Triangles);
 }
 
 void VEListDrawer::drawLines2D(Objects objects, float groupAlpha) {
-    auto& program = shaders_.solid2D;
-    forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
-        program.vsuTrMatrix.set(object.transform);
-        program.fsuObjColor.set(premultiplied(object.color, alpha));
-        drawThinLines(object);
-    });
+    drawPlain(objects, groupAlpha, shaders_.solid2D, Primitive::Lines);
 }

@@ -36,9 +36,14 @@ public:
     void drawLines2D(Objects objects, float groupAlpha);
 
 private:
+    enum class Primitive { Triangles, Lines };
+
     /// Calls `draw(object, alpha)` for each object that may be seen, with the program in use.
     template <class Program, class Draw>
     void forVisible(Objects objects, float groupAlpha, Program& program, Draw draw);
+    /// Each object in its one colour. Returns the number of triangles.
+    template <class Program>
+    int32_t drawPlain(Objects objects, float groupAlpha, Program& program, Primitive primitive);
     template <class Program, class SetUniforms>
     void drawTexturedSurfaces(Objects objects, float groupAlpha, Program& program, SetUniforms setUniforms);
     template <class Program, class SetUniforms>

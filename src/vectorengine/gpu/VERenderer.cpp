@@ -8,6 +8,7 @@
 #include "vectorengine/gpu/VETexture.h"
 
 void VERenderer::clear(BaseColor* color, const VERect& rect) {
+    if (!hasPixels()) return;
     bindFramebuffer();
     if (rect.width > 0 && rect.height > 0 && std::isfinite(rect.x + rect.y + rect.width + rect.height)) {
         glEnable(GL_SCISSOR_TEST);
@@ -17,8 +18,8 @@ void VERenderer::clear(BaseColor* color, const VERect& rect) {
         glDisable(GL_SCISSOR_TEST);
     }
     if (color) {
-        const ColorRGBA components = componentsOf(color);
-        glClearColor(components.r, components.g, components.b, components.a);
+        const ColorRGBA pixel = pixelOf(componentsOf(color));
+        glClearColor(pixel.r, pixel.g, pixel.b, pixel.a);
     }
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
@@ -62,21 +63,23 @@ void VERendererDisplay::rebind() {
 // A texture
 
 VERendererTexture::VERendererTexture(int32_t width, int32_t height) : width_(width), height_(height) {
-    glBindRenderbuffer(GL_RENDERBUFFER, depthAndStencil_.get());
-    glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
-    glBindRenderbuffer(GL_RENDERBUFFER, 0);
+    glBindRenderbuffer(GL_RENDERBUFFER, depthAndStencil_.get());  // which makes it, so that it can be attached
     attachNewTexture();
+    if (texture_) glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    glBindRenderbuffer(GL_RENDERBUFFER, 0);
 }
 
 VERendererTexture::~VERendererTexture() = default;
 
+bool VERendererTexture::hasPixels() const { return texture_ && framebuffer_; }
+
 void VERendererTexture::attachNewTexture() {
     texture_ = VETexture::textureWithRGBA(width_, height_, nullptr);
+    if (!hasPixels()) return;
     GLint boundBefore = 0;
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &boundBefore);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer_.get());
-    glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture_ ? texture_->glName() : 0,
-                           0);
+    glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture_->glName(), 0);
     glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
                               depthAndStencil_.get());
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(boundBefore));
@@ -95,7 +98,7 @@ VETexture* VERendererTexture::takeTexture() {
 
 BaseImage* VERendererTexture::readPixels() {
     auto* image = make<BaseImage>(imageOption::Premultiplied);
-    if (!texture_ || !image->allocatePixels(static_cast<uint32_t>(width_), static_cast<uint32_t>(height_), 4))
+    if (!hasPixels() || !image->allocatePixels(static_cast<uint32_t>(width_), static_cast<uint32_t>(height_), 4))
         return nullptr;
     bindFramebuffer();
     glPixelStorei(GL_PACK_ALIGNMENT, 4);

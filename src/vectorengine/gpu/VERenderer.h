@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "core/objects/BaseAutoreleaseInstance.h"
+#include "vectorengine/data/VEColor.h"
 #include "vectorengine/data/VEVector.h"
 #include "vectorengine/gpu/GLName.h"
 
@@ -15,10 +16,16 @@ class VETexture;
 class VERenderer : public Object<"VERenderer"> {
 public:
     virtual void bindFramebuffer() = 0;
+    /// Otherwise it is neither cleared nor drawn into.
+    virtual bool hasPixels() const { return true; }
 
     /// Clears depth and stencil, and the colours too if one is given; everywhere if the rectangle is empty. Leaves the
     /// framebuffer bound, all write masks open and the scissor test off.
     void clear(BaseColor* color, const VERect& rect = {});
+
+protected:
+    /// What a pixel of that colour holds.
+    virtual ColorRGBA pixelOf(const ColorRGBA& color) const { return color; }
 };
 
 /// The window, and with it the programs of its context. The framebuffer that is bound at the first bind counts as the
@@ -49,13 +56,14 @@ private:
     const std::unique_ptr<VEShaders> shaders_;
 };
 
-/// Draws into a texture, with depth and stencil.
+/// Draws into a texture, with depth and stencil. In a size that the graphics card can't take, it has no texture.
 class VERendererTexture final : public Object<"VERendererTexture", VERenderer> {
 public:
     VERendererTexture(int32_t width, int32_t height);
     ~VERendererTexture() override;
 
     void bindFramebuffer() override;
+    bool hasPixels() const override;
     /// RGBA, premultiplied, its first row at the bottom.
     VETexture* texture() const { return texture_; }
     /// Gives the texture away and goes on with a new one, so that many pictures need only one framebuffer.
@@ -64,6 +72,7 @@ public:
     BaseImage* readPixels();
 
 private:
+    ColorRGBA pixelOf(const ColorRGBA& color) const override { return premultiplied(color); }
     void attachNewTexture();
 
     const int32_t width_, height_;

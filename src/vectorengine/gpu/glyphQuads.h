@@ -28,15 +28,15 @@ inline std::array<VETexturedVertex2D, verticesOfQuad> glyphCorners(const VEGlyph
             upperLeft};
 }
 
-/// Calls `addQuad(corners, isOutline)` for each glyph of one line that has a picture, for its outline first.
+/// Calls `addQuad(glyph, pen, isOutline)` for each glyph of one line that has a picture, for its outline first.
 template <class AddQuad>
 void forEachGlyphQuad(VEFont& font, std::string_view line, VEVector2 pen, float scale, bool hasOutline,
                       AddQuad addQuad) {
     for (std::size_t position = 0; position < line.size();) {
         const VEFont::Character& character = font.character(utf8::decode(line, position).codePoint);
         if (character.fill.width > 0) {
-            if (hasOutline) addQuad(glyphCorners(character.outline, pen, scale), true);
-            addQuad(glyphCorners(character.fill, pen, scale), false);
+            if (hasOutline) addQuad(character.outline, pen, true);
+            addQuad(character.fill, pen, false);
         }
         pen.x += character.fill.advance * scale;
     }

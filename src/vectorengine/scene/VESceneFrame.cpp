@@ -241,7 +241,7 @@ void VEScene::render(VERenderer* renderer, BaseColor* clearColor) {
     if (!renderer) renderer = display;
 
     counters_ = {};
-    if (viewport_.width >= 1 && viewport_.height >= 1) {
+    if (viewport_.width >= 1 && viewport_.height >= 1 && renderer->hasPixels()) {
         renderer->clear(clearColor, viewport_);
         Frame(*this).draw();
     }

@@ -50,8 +50,8 @@ void VETextBatch::layOutLine(std::string_view line, VEVector2 pen, float scale, 
     VEFont& font = *look.font;
     const float uPerTexel = 1 / static_cast<float>(font.atlas().width());
     const float vPerTexel = 1 / static_cast<float>(font.atlas().height());
-    forEachGlyphQuad(font, line, pen, scale, look.hasOutline(), [&](const auto& corners, bool) {
-        for (const auto& [position, texels] : corners)
+    forEachGlyphQuad(font, line, pen, scale, look.hasOutline(), [&](const VEGlyph& glyph, VEVector2 at, bool) {
+        for (const auto& [position, texels] : glyphCorners(glyph, at, scale))
             append(VETexturedVertex2D{position, {texels.x * uPerTexel, texels.y * vPerTexel}});
     });
 }

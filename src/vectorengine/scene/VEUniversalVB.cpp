@@ -90,10 +90,15 @@ void VEUniversalVB::addImage(const VERect& rect, VETexture* texture, bool flips,
 void VEUniversalVB::addText(VEVector2 pen, std::string_view text, VEFont& font, float scale, const ColorRGBA& color,
                             const std::optional<ColorRGBA>& outlineColor) {
     font.prepareGlyphs(text);
-    forEachGlyphQuad(
-        font, text, pen, scale, outlineColor && font.outlineWidth > 0,
-        [&](const auto& corners, bool isOutline) { addVertices(corners, isOutline ? *outlineColor : color); });
+    forEachGlyphQuad(font, text, pen, scale, outlineColor && font.outlineWidth > 0,
+                     [&](const VEGlyph& glyph, VEVector2 at, bool isOutline) {
+                         addGlyphQuad(glyph, at, isOutline ? *outlineColor : color, scale);
+                     });
     addCommand({.font = &font});
+}
+
+void VEUniversalVB::addGlyphQuad(const VEGlyph& glyph, const VEVector2& pen, const ColorRGBA& color, float scale) {
+    addVertices(glyphCorners(glyph, pen, scale), color);
 }
 
 void VEUniversalVB::addVertices(std::span<const VEVector2> points, const ColorRGBA& color) {

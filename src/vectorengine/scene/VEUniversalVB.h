@@ -86,6 +86,7 @@ private:
 
     void addVertices(std::span<const VEVector2> points, const ColorRGBA& color);
     void addVertices(std::span<const VETexturedVertex2D> vertices, const ColorRGBA& color);
+    void addGlyphQuad(const VEGlyph& glyph, const VEVector2& pen, const ColorRGBA& color, float scale);
     /// For the vertices that were added since the last command; joins that one where it can.
     void addCommand(Command command);
     VEMatrix4 currentTransform() const { return transformStack_.empty() ? VEMatrix4() : transformStack_.back(); }

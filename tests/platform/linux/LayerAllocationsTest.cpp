@@ -1,14 +1,9 @@
+#include "allocationCount.h"
 #include "fixtures/LayersOffScreen.h"
 #include "graphics/layers/OGLButtonLayer.h"
 #include "graphics/layers/OGLTextLayer.h"
 
-// There where the program is built with a sanitizer.
-extern "C" [[gnu::weak]] int __sanitizer_install_malloc_and_free_hooks(void (*)(const volatile void*, std::size_t),
-                                                                       void (*)(const volatile void*));
-
 namespace {
-
-thread_local std::size_t allocations = 0;
 
 /// Notes the count when it is drawn.
 class Marker final : public OGLLayer {
@@ -17,7 +12,7 @@ public:
     std::size_t seen = 0;
 
 private:
-    void willDrawContent() override { seen = allocations; }
+    void willDrawContent() override { seen = allocationCount; }
 };
 
 }  // namespace
@@ -25,10 +20,7 @@ private:
 using LayerAllocations = LayersOffScreen;
 
 TEST_F(LayerAllocations, ATreeThatDoesNotChangeNeedsNoMemory) {
-    if (!__sanitizer_install_malloc_and_free_hooks) GTEST_SKIP() << "Only a sanitizer tells of allocations";
-    static const int isCounting = __sanitizer_install_malloc_and_free_hooks(
-        [](const volatile void*, std::size_t) { ++allocations; }, [](const volatile void*) {});
-    ASSERT_TRUE(isCounting);
+    if (!beginCountingAllocations()) GTEST_SKIP() << "Only a sanitizer tells of allocations";
     const auto* first = add<Marker>(view, {0, 0, 1, 1});
     for (int i = 0; i < 50; ++i) {
         auto* button = add<OGLButtonLayer>(view, {5.0 * i, 20, 80, 60}, BaseColor::blueColor(), true);

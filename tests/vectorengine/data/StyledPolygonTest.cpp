@@ -60,9 +60,13 @@ TEST(PolygonGeometry, CornersBreakRunsAndSharpOnesEndSmoothnessWhereverTheRingSt
 }
 
 TEST(PolygonGeometry, TheOutlineHasTheAreaToItsLeftAllOverTheGlobe) {
-    for (const BaseGeoPoint centre : {BaseGeoPoint{8, 47}, {180, 0}, {-90, -10}, {100, 5}, {30, 89.9}, {0, -87}})
+    const struct {
+        BaseGeoPoint centre;
+        double radius = 50'000;
+    } places[] = {{{8, 47}}, {{180, 0}}, {{-90, -10}}, {{100, 5}}, {{30, 89.9}}, {{0, -87}}, {{100, -75}, 8'500'000}};
+    for (const auto& [centre, radius] : places)
         for (const bool isClockwise : {true, false}) {
-            Polygon* ring = ringAround(centre, 50'000, 7);
+            Polygon* ring = ringAround(centre, radius, 12);
             const Geometry geometry(isClockwise ? ring : ring->reversed());
             ASSERT_TRUE(geometry.isValid) << centre.latitude;
             EXPECT_EQ(geometry.isReversed, isClockwise);
@@ -150,6 +154,16 @@ TEST(PolygonMerging, APolygonGoesToTheFirstTargetOfItsGroupThatItDoesNotOverlap)
               (std::vector<std::vector<int64_t>>{{1, 3, 21}, {2}, {10}, {20}}));
     EXPECT_EQ(
         idsByTarget(Array(airspacesOf({ringAround({180, 0}, 9000, 9), ringAround({-179.95, 0}, 9000, 9)}))).size(), 2u);
+}
+
+TEST(PolygonMerging, ARingThatCannotBeShownNeedsNoRoom) {
+    LoggedMessages log;
+    Polygon* area = square(8, 47, 1);
+    const VEVector3 a = area->pointAt(0), b = area->pointAt(2);
+    Polygon* bowTie = ringOf({{8, 47}, {9, 48}, {9, 47}, {8, 47.7}});
+    EXPECT_EQ(idsByTarget(Array(airspacesOf({area, ringThrough({a, b, {NAN, 0, 0}}), ringThrough({a, b, {0, 1e30f, 0}}),
+                                             bowTie, square(8.2, 47.2)}))),
+              (std::vector<std::vector<int64_t>>{{1, 2, 3, 4}, {5}}));
 }
 
 TEST(PolygonMerging, IslandsOfOneFeatureAllStayAndOnlyARepeatIsPassedOver) {

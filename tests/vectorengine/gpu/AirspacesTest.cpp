@@ -135,7 +135,7 @@ TEST_F(Airspaces, MoreAreasThanTheStencilHasNumbersAllGetTheirBorders) {
     EXPECT_NEAR(picture.at(8 + 11, 8 + 9, Picture::Red), 64, 1);
 }
 
-TEST_F(Airspaces, TabsStandInsideTheOutlineUprightAndOnlyWhole) {
+TEST_F(Airspaces, TabsStandOnTheOutlineWithTheirTopsInwardAndOnlyWhole) {
     resize(512, 512);
     for (const bool isClockwise : {false, true}) {
         // Icons come every 0.01 of the globe's radius, which is 283 pixels: the first lies on the lower edge, the

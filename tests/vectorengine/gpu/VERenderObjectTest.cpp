@@ -133,6 +133,24 @@ TEST_F(RenderObjects, ARendererClearsItsRectangleAndReadsBackTheTopRowFirst) {
     EXPECT_EQ(tiny->readPixels()->pixelRow(0)[0].green, 255);
 }
 
+TEST_F(RenderObjects, ATranslucentBackgroundOfATextureIsPremultipliedLikeAllThatIsDrawn) {
+    auto* tiny = make<VERendererTexture>(1, 1);
+    tiny->clear(BaseColor::colorWithRGBA(1, 1, 1, 0.2f));
+    const ImagePixel pixel = tiny->readPixels()->pixelRow(0)[0];
+    EXPECT_EQ(pixel.red, 51);
+    EXPECT_EQ(pixel.alpha, 51);
+}
+
+TEST_F(RenderObjects, ATextureTooLargeForTheCardTakesNoDrawingAndCausesNoError) {
+    auto* huge = make<VERendererTexture>(1 << 20, 64);
+    scene->fillRect2D({0, 0, 9, 9}, BaseColor::redColor());
+    scene->render(huge, background);
+    huge->clear(background);
+    EXPECT_EQ(huge->takeTexture(), nullptr);
+    EXPECT_EQ(huge->readPixels(), nullptr);
+    EXPECT_EQ(frame().at(4, 4), ScenePicture::black);
+}
+
 TEST_F(RenderObjects, TheWindowIsWhatWasBoundBeforeAnythingElseWasDrawn) {
     const auto bound = [] {
         GLint name = 0;

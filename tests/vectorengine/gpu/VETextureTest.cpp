@@ -4,6 +4,7 @@
 
 #include "core/formats/byteOrder.h"
 #include "core/values/BaseBuffer.h"
+#include "core/values/BaseMutableBuffer.h"
 #include "fixtures/ScenePicture.h"
 #include "fixtures/TemporaryFolder.h"
 #include "vectorengine/gpu/KTXFile.h"
@@ -148,9 +149,12 @@ TEST_F(Textures, ADamagedKTXFileIsRefusedOrHarmless) {
 
 TEST_F(Textures, AKeyedImageIsUprightAndPremultiplied) {
     BaseString* key = str(pngFile("icon.png", {{255, 0, 0, 255}, {0, 0, 255, 128}}));
-    const ScenePicture picture = shown(VETexture::textureForKey(key));
-    EXPECT_EQ(picture.at(9, side - 1), ScenePicture::red);
-    EXPECT_EQ(picture.at(9, 0), 0x000080u);
+    for (VETexture* texture :
+         {VETexture::textureForKey(key), VETexture::textureWithEncodedImage(BaseFile::contentsAtPath(key))}) {
+        const ScenePicture picture = shown(texture);
+        EXPECT_EQ(picture.at(9, side - 1), ScenePicture::red);
+        EXPECT_EQ(picture.at(9, 0), 0x000080u);
+    }
 }
 
 TEST_F(Textures, OnlyMarkedImagesTakeTheColoursOfTheirKey) {
