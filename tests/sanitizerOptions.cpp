@@ -14,6 +14,8 @@ const char* __lsan_default_suppressions() { return "leak:swrast_dri.so\n"; }
 const char* __tsan_default_suppressions() {
     return "race:swrast_dri.so\n"
            "mutex:libX11.so\n"
+           // The shared queue joins the thread of a download when the next one starts.
+           "thread:BaseCurlHttpRequest::startDownload\n"
            // Opening a file locks a database that no other thread knows yet.
            "deadlock:SQLWrapper::openFile\n";
 }

@@ -63,15 +63,16 @@ Addon* Addon::addonWithKey(BaseString* key) {
         return nullptr;
     }
     static BaseDictionary& addons = *new BaseDictionary();
-    static auto& creation = *new std::recursive_mutex();  // a package that is made may write its document
-    const std::lock_guard lock(creation);
-    return static_cast<Addon*>(addons.objectForKeyCreating(key, [key] { return make<Addon>(key); }));
+    Addon* made = nullptr;
+    auto* addon = static_cast<Addon*>(addons.objectForKeyCreating(key, [&] { return made = make<Addon>(key); }));
+    if (addon == made && addon->isModified()) addon->save();  // of two that were made at once, only one may write
+    return addon;
 }
 
 Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     setFilePath(formatted("%S%P.bir", documentsFolder(), key));
     if (!load()) setModified(false);  // a package that was only asked about needs no file
-    refreshResourceSizes(false);
+    refreshResourceSizes(true);
 }
 
 void Addon::didLoad() { content->removeObjectForKey("metadata"_S); }
