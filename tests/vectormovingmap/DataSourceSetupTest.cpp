@@ -59,8 +59,15 @@ TEST_F(SourceSets, ThoseForDevelopersHaveTheirLoaders) {
     const struct {
         int32_t set;
         std::vector<VEDataKind> types;
-    } cases[] = {
-        {2, {kVMap0Borders, kTestLayer}}, {6, {kSatelliteImages}}, {8, {kNotam}}, {92, {}}, {97, {kUserAirspace}}};
+    } cases[] = {{2, {kVMap0Borders, kTestLayer}},
+                 {6, {kSatelliteImages}},
+                 {8, {kNotam}},
+                 {92, {kSatelliteImages}},
+                 {97, {kUserAirspace}}};
+    VectorDatabaseWriter satellite(std::string(StoragePaths::privateDirectory()->view()) +
+                                   "/development_satellite.vtdb");
+    satellite.addTileTable("tiles"_S);
+    satellite.finish();
     startSet(0);
     loaderTypes();  // the user's file is there now
     for (const auto& c : cases) {
@@ -154,7 +161,11 @@ TEST_F(SourceSetsDeathTest, APickLeadsToTheWaypointsAndAirspacesInTheFilesOfAGro
                   << leadsTo({8, 46.85}, "zone_name"_S, "South");
         end();
     };
-    EXPECT_EXIT((tellWhatIsFound(), std::exit(0)), testing::ExitedWithCode(0), "found 1111");
+    const auto child = [&] {
+        tellWhatIsFound();
+        std::exit(0);
+    };
+    EXPECT_EXIT(child(), testing::ExitedWithCode(0), "found 1111");
 }
 
 }  // namespace
