@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "core/values/SmartEnum.h"
 #include "weather/stations/WeatherToken.h"
 
@@ -18,6 +20,8 @@ public:
     /// When the reports were fetched, by `BaseDate::currentTime`; -1 until it is set.
     double getTimestamp() const { return timestamp_; }
     void setTimestamp(double seconds) { timestamp_ = seconds; }
+    /// In seconds. A time stamp that lies ahead, after the clock was set back, counts as equally far behind.
+    double age() const { return std::abs(BaseDate::currentTime() - timestamp_); }
 
     // A text of fewer than four groups is kept, but not decoded. Groups that can't be decoded are logged and left out.
     void parseMetar(BaseString* text);
@@ -44,7 +48,6 @@ public:
 
 private:
     void decodeGroups(BaseString* text);
-    double age() const { return BaseDate::currentTime() - timestamp_; }
 
     Retained<BaseString> stationID_, metar_, taf_;
     double timestamp_ = -1;

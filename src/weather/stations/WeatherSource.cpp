@@ -129,8 +129,7 @@ BaseTypedArray<BaseString>* WeatherSource::stationsNeedingUpdate() {
     auto* outdated = make<Identifiers>();
     for (BaseString* identifier : *watched_) {
         WeatherObject* weather = getWeatherForStation(identifier);
-        if (!weather || BaseDate::currentTime() - weather->getTimestamp() > WeatherObject::refreshInterval)
-            outdated->addObject(identifier);
+        if (!weather || weather->age() > WeatherObject::refreshInterval) outdated->addObject(identifier);
     }
     for (BaseString* identifier : *identifiersOf(areaCache_->cachedObjects())) {
         WeatherObject* weather = getWeatherForStation(identifier);

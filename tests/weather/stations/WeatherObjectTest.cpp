@@ -180,6 +180,7 @@ TEST_F(WeatherReports, ARecordGrowsOldSoonerWithoutAnObservation) {
     EXPECT_THAT(after(1800), ElementsAre(true, false, true));
     EXPECT_THAT(after(1801), ElementsAre(true, true, true));
     EXPECT_THAT(after(86400), ElementsAre(true, true, false));
+    EXPECT_THAT(after(-1801), ElementsAre(true, true, true));
 }
 
 TEST_F(WeatherReports, DescriptionsNameTheKindAndFollowThePressureUnit) {
