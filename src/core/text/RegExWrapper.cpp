@@ -58,6 +58,14 @@ Syntax optionsOf(std::string_view pattern) {
     return options | (grammar == Syntax() ? std::regex::ECMAScript : grammar);
 }
 
+/// The classic locale remembers each character that a pattern asks it to narrow, without a lock. Once it knows them
+/// all, threads only read.
+[[maybe_unused]] const bool knowsAllCharacters = [] {
+    const auto& characters = std::use_facet<std::ctype<char>>(std::locale::classic());
+    for (int code = 0; code < 256; ++code) characters.narrow(static_cast<char>(code), 0);
+    return true;
+}();
+
 /// Compiled for the classic locale, whatever the host has set.
 std::regex compiled(const std::string& pattern, Syntax options) {
     std::regex expression;

@@ -287,6 +287,17 @@ TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
             useFolder(path);
             pace.commitDelay = 0.002;
             startPair();
+            keep("home"_S, {8, 47}, 1'000'000);
+            // However slow the machine is, there is something to lose.
+            eventually([&] {
+                BaseAutoreleaseInstance turn;
+                SQLWrapper* macros = SQLWrapper::open(str(path + "/8.db"), SQLMode::ReadOnly | SQLMode::Unshared);
+                bool hasRecord = false;
+                return macros &&
+                       macros->executeQuery("SELECT count(*) FROM tiles WHERE id >= 0 AND md5 NOT NULL"_S,
+                                            &hasRecord) &&
+                       hasRecord;
+            });
         }
         const BaseGeoPoint place{random() % 360 - 180.0, random() % 160 - 80.0};
         keep("home"_S, place, 1'000'000);
