@@ -16,6 +16,7 @@
 #include "vectordata/loader/notams/VDNotamsLoader.h"
 #include "vectordata/loader/raster/ETC2Loader.h"
 #include "vectordata/loader/WeatherStationLoader.h"
+#include "vectordata/loader/raster/AllHPKFilesLoader.h"
 #include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/sources/ElevationSamplerCubic.h"
@@ -82,6 +83,8 @@ void DataSourceSetup::addSourceSet(int32_t set) {
             add<VectorDatabaseLoader>(serverSource(kVDServerLayerBaseMap), kOSM);
             addResourceDatabase("waypoints.vtdb"_S, kBuiltinWaypoint);
             return add<TileCacheInfoLoader>();
+        case 94:
+            return add<AllHPKFilesLoader>();
         case 95:
             return addResourceDatabase("waypoints.vtdb"_S, kBuiltinWaypoint);
         case 96:
@@ -104,6 +107,7 @@ void DataSourceSetup::addCompleteMap() {
     add<TerrainSurfaceLoader>(elevation, TerrainSurfaceLoader::kShadedRelief);
     add<MeridiansAndParallelsLoader>();
     background_.addSource(make<TileCacheInfoLoader>(), isSet("show_tile_status"_S));
+    add<AllHPKFilesLoader>();
     setUpBaseMap();
 
     setUpNotams();

@@ -1,0 +1,138 @@
+#include "movingmap/MapSettings.h"
+
+#include <algorithm>
+
+#include "core/io/dataFolders.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/objects/SharedInstanceHolder.h"
+#include "core/remote/onMainThread.h"
+#include "movingmap/MapSourceAbstract.h"
+#include "movingmap/OGLWorldManager.h"
+#include "vectordata/sources/MapChoices.h"
+
+namespace {
+
+using MapList = BaseTypedArray<MapSourceAbstract>;
+
+MapList* sourcesInMapsFolder() {
+    auto* sources = make<MapList>();
+    for (auto* path : ItemsOf<BaseString>(mapsFolderFiles()))
+        sources->addObject(MapSourceAbstract::sourceFromPath(path));
+    return sources;
+}
+
+/// The number of entries where none refers to the map.
+std::size_t placeAmong(const std::vector<std::string>& entries, BaseObject* item) {
+    auto* map = static_cast<MapSourceAbstract*>(item);
+    const auto refersToMap = [=](const std::string& entry) {
+        return MapChoices::refersTo(entry, map->name(), map->path());
+    };
+    return static_cast<std::size_t>(std::find_if(entries.begin(), entries.end(), refersToMap) - entries.begin());
+}
+
+MapList* arranged(MapList* maps, const MapChoices& choices) {
+    maps->sortUsingComparator(
+        [&](BaseObject* a, BaseObject* b) { return placeAmong(choices.order, a) < placeAmong(choices.order, b); });
+    for (auto* map : *maps)
+        map->setActive(placeAmong(choices.enabled, map) < std::min(choices.enabled.size(), MapChoices::mostEnabled));
+    return maps;
+}
+
+void postListChanged(BaseObject* sender) {
+    NotificationCenter::notifyOnMainThread("map_list_changed"_S, nullptr, sender);
+}
+
+}  // namespace
+
+MapSettings* MapSettings::sharedSettings() { return sharedInstance<MapSettings>(); }
+
+MapSettings::MapSettings() {
+    NotificationCenter::subscribe(this, "MAP_MANAGER_NEW_MAP_AVAILABLE"_S, &MapSettings::newMapAvailable,
+                                  NotifyMainThread);
+    NotificationCenter::subscribe(
+        this, "MAP_MANAGER_RELOAD_MAPS"_S, [this](NotificationMessage&) { reload(true); }, NotifyMainThread);
+
+    const bool rotatesManually = ConfigurationManager::sharedInstance()->getBoolValue("manual_rotation"_S);
+    OGLWorldManager::sharedManager();
+    ConfigurationManager::setDefaultValue("manual_rotation"_S, boxed(rotatesManually));
+}
+
+MapSettings::~MapSettings() = default;
+
+MapList* MapSettings::maps() {
+    if (!maps_) maps_ = arranged(sourcesInMapsFolder(), MapChoices::stored());
+    return maps_;
+}
+
+int32_t MapSettings::indexOfMap(BaseString* path) {
+    int32_t index = 0;
+    for (auto* map : *maps()) {
+        if (objectsAreEqual(map->path(), path)) return index;
+        ++index;
+    }
+    return -1;
+}
+
+void MapSettings::setMapActive(uint32_t index, bool isActive, bool notifies, bool saves) {
+    if (MapSourceAbstract* map = maps()->objectAtIndex(index)) map->setActive(isActive);
+    if (saves) save();
+    if (notifies) postListChanged(this);
+}
+
+bool MapSettings::removeMapAtIndex(uint32_t index) {
+    if (!maps()->removeObjectAtIndex(index)) return false;
+    save();
+    postListChanged(this);
+    return true;
+}
+
+void MapSettings::save() {
+    MapChoices choices;
+    for (auto* map : *maps()) {
+        BaseString* entry = map->name()->isEmpty() ? map->path() : map->name();
+        choices.append(entry->view(), map->isActive());
+    }
+    choices.store();
+}
+
+void MapSettings::reload(bool notifies) {
+    MapList* sources = sourcesInMapsFolder();
+    {
+        const auto lock = MapChoices::lock();
+        maps_ = arranged(sources, MapChoices::stored());
+        save();
+    }
+    if (notifies) postListChanged(nullptr);
+}
+
+void MapSettings::newMapAvailable(NotificationMessage& message) {
+    MapSourceAbstract* map = MapSourceAbstract::sourceFromPath(message.data->stringForKey("path"_S));
+    if (!map) return;
+    if (indexOfMap(map->path()) < 0) maps()->addObject(map);
+    setMapActive(maps()->indexOfObject(map), true, true, true);
+}
+
+// For remote clients
+
+namespace {
+
+bool unloadMap(MapSettings* settings, BaseString* path) {
+    const int32_t index = settings->indexOfMap(path);
+    return index >= 0 && settings->removeMapAtIndex(static_cast<uint32_t>(index));
+}
+
+void setMapActive(MapSettings* settings, BaseNumber* index, BaseNumber* isActive) {
+    if (index && isActive)
+        settings->setMapActive(static_cast<uint32_t>(index->intValue()), isActive->boolValue(), true, true);
+}
+
+using rpc::onMainThread;
+
+const RemoteClass<MapSettings> remote{
+    {"static MapSettings* sharedSettings()", onMainThread(&MapSettings::sharedSettings), describe::ByReference},
+    {"bool unloadMap(BaseString* aPackageName)", onMainThread(unloadMap)},
+    {"S32 getMapIndex(BaseString* aPackageName)", onMainThread(&MapSettings::indexOfMap)},
+    {"void setMapActive(U32 anIndex, bool active)", onMainThread(setMapActive)},
+};
+
+}  // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "core/containers/BaseArray.h"
+
+class MapSourceAbstract;
+class NotificationMessage;
+
+/// The raster maps in the user's maps folder, in the user's order and each active or not, for peers to list and switch.
+/// Tells of changes with "map_list_changed".
+///
+/// The list is read when it is first needed, so that no change is saved over choices that it has never seen. Shared;
+/// belongs to the main thread.
+class MapSettings final : public Object<"MapSettings"> {
+public:
+    static MapSettings* sharedSettings();
+
+    MapSettings();
+    ~MapSettings() override;
+
+    BaseTypedArray<MapSourceAbstract>* maps();
+    /// -1 when no map has that path.
+    int32_t indexOfMap(BaseString* path);
+
+    /// Saves and notifies as asked, even when there is no such map.
+    void setMapActive(uint32_t index, bool isActive, bool notifies, bool saves);
+    /// From the list and the settings; the file stays.
+    bool removeMapAtIndex(uint32_t index);
+    void save();
+    /// Reads the folder anew. Maps that the user's order doesn't know yet come last.
+    void reload(bool notifies);
+
+private:
+    void newMapAvailable(NotificationMessage& message);
+
+    Retained<BaseTypedArray<MapSourceAbstract>> maps_;  ///< null until it is read
+};

@@ -1,0 +1,124 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+#include "core/geometry/BasePolygonT.h"
+
+class LocationFile;
+
+/// The state of a flat map view: its centre, rotation and scale, and whether it follows the own vehicle. It hears of
+/// the vehicle and of requests to pan by notifications, posts its own when the view changes noticeably, and keeps its
+/// state in the settings.
+///
+/// Angles are degrees, lengths metres. Pixels count rightwards and upwards. Belongs to the main thread.
+class WorldManagerAbstract : public Object<"WorldManagerAbstract"> {
+public:
+    using Pixel = BasePointT<double>;
+    enum class Mode : int32_t {
+        Free = 0,     ///< panned away from the vehicle
+        NorthUp = 1,  ///< the vehicle is in the middle
+        TrackUp = 2,  ///< the vehicle is a third of the way up, and heads for the top
+    };
+
+    ~WorldManagerAbstract() override;
+
+    BaseGeoPoint centre() const { return centre_; }
+    double rotation() const { return rotation_; }  ///< the compass direction at the top, from 0 up to 360
+    double scale() const { return scale_; }        ///< pixels for each metre
+    Mode mode() const { return mode_; }
+    int32_t gpsAccuracyLevel() const { return gpsAccuracyLevel_; }  ///< from 0, no fix, to 4
+
+    // The projection. Pixels count from the view's lower left corner, or else from the anchor, where the centre is
+
+    virtual BaseGeoPoint geographicPointForPixel(const Pixel& pixel, bool centredOnBottomLeft);
+    virtual Pixel pixelForGeographicPoint(const BaseGeoPoint& point, bool centredOnBottomLeft);
+    /// Between 50 m and the Earth's diameter across the view.
+    virtual double scaleForMetersPerPixel(double metresPerPixel);
+    virtual double clampScale(double scale);
+    /// How far a click reaches on the ground.
+    double hitRadius() const;
+    BaseGeoRect hitRect(const BaseGeoPoint& point) const { return BaseGeoRect::aroundPoint(point, hitRadius()); }
+    /// The view and a margin around it, as a closed ring.
+    BasePolygonT<BaseGeoPoint>* visibleAreaPolygon();
+
+    // Moving the view
+
+    /// Leaves the mode as it is. Ignores an invalid point.
+    void centreOn(const BaseGeoPoint& point, bool isAnimated = false);
+    /// NaN is north.
+    void setRotation(double rotation, bool isAnimated = false);
+    void setMode(Mode mode, bool saves);
+    /// Follows the vehicle again, north up.
+    void resetWorldMode();
+    /// A step that ends near the vehicle, or nearly north up, snaps to that.
+    virtual void zoomIn();
+    virtual void zoomOut();
+    virtual void longPressAt(const Pixel&) {}
+
+    virtual void restoreState();
+    virtual void saveState();
+
+    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
+
+protected:
+    WorldManagerAbstract();
+
+    // What a subclass hears, once it is constructed
+
+    virtual void modeChanged() {}
+    virtual void centreChanged() {}
+    virtual void vehicleChanged() {}
+    virtual void rotationChanged() {}
+    virtual void snappedBack() {}
+    virtual void gpsAccuracyChanged() {}
+    virtual void movedSignificantly() {}
+    virtual void zoomedSignificantly() {}
+    virtual void relayPointPair(const Pixel&, const Pixel&) {}
+    /// Keeps the view from following the vehicle to that point.
+    virtual bool vetoFollowing(const BaseGeoPoint&) { return false; }
+    /// Whether the changes that the vehicle causes are told by the two below, in place of the plain ones.
+    virtual bool animatesVehicle() { return false; }
+    virtual void centreChangedAnimated() {}
+    virtual void rotationChangedAnimated() {}
+
+private:
+    /// What a change is measured against.
+    struct Significant {
+        BaseGeoPoint centre{0, 0};
+        double rotation = 0, altitude = 0, speed = 0;
+    };
+    static constexpr double viewportWidth = 320, viewportHeight = 480;
+
+    /// How far up the view the anchor is, from 0 to 1.
+    double anchorFraction() const { return lastVehicleMode_ == Mode::TrackUp ? 1.0 / 3 : 0.5; }
+    Pixel anchor() const { return {viewportWidth / 2, anchorFraction() * viewportHeight}; }
+
+    void setScale(double scale);
+    void zoomTo(double scale);
+    /// True when the view follows the vehicle again.
+    bool snap();
+    void panTo(const BaseGeoPoint& point);
+    void panAndZoom(BaseDictionary* request);
+    void postMode();
+    void significantChange();
+
+    void vehicleUpdated(BaseDictionary* values);
+    void refreshGPSAccuracy(double horizontal, double vertical);
+    void setCourse(double course);
+    void moveVehicle(const BaseGeoPoint& point);
+    void saveStateAndVehicle();
+    void restoreView();
+    void restoreVehicleLocation();
+
+    BaseGeoPoint centre_;
+    double rotation_ = 0;
+    double scale_ = 1e-5;
+    Mode mode_ = Mode::NorthUp;
+    Mode lastVehicleMode_ = Mode::NorthUp;  ///< to return to
+    bool isZooming_ = false;
+    Significant lastSignificant_;
+
+    BaseGeoPoint vehiclePosition_;
+    double vehicleCourse_ = 0, altitude_ = 0, speed_ = 0;
+    int32_t gpsAccuracyLevel_ = 0;
+    const Retained<LocationFile> vehicleFile_, homeFile_;
+};

@@ -1,0 +1,194 @@
+#include "vectordata/loader/raster/AllHPKFilesLoader.h"
+
+#include <algorithm>
+
+#include "core/images/BaseImage.h"
+#include "core/io/dataFolders.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "geography/tiles/TileOrbelk.h"
+#include "vectordata/loader/raster/HPKFile.h"
+#include "vectordata/loader/raster/textureInStyle.h"
+#include "vectorengine/data/VectorEngineSurfaceData.h"
+#include "vectorengine/data/VectorEngineTextureData.h"
+#include "vectorengine/data/VectorEngineUtilities.h"
+
+namespace {
+
+BaseString* const prioritizeDetailKey = "kPrioritizeDetailedMaps"_S;
+
+/// The upper picture with the lower one in its gaps, as fine as the finer of the two. The upper one may be changed.
+BaseImage* withGapsFilled(BaseImage* upper, BaseImage* lower) {
+    const uint32_t width = std::max(upper->width(), lower->width());
+    const uint32_t height = std::max(upper->height(), lower->height());
+    BaseImage *result = upper->scaledImage(width, height), *filling = lower->scaledImage(width, height);
+    if (!result || !filling) return upper;
+    for (uint32_t y = 0; y < height; ++y) {
+        ImagePixel* pixels = result->pixelRow(y);
+        for (uint32_t x = 0; x < width; ++x)
+            if (pixels[x].alpha < 128) pixels[x] = filling->pixelRow(y)[x];
+    }
+    return result;
+}
+
+}  // namespace
+
+/// The packages in the user's order, as one refresh found them. Replaced as a whole, so a worker sees one state of it.
+class AllHPKFilesLoader::Shelf final : public BaseObject {
+public:
+    /// Opens the files of the maps folder. Those that the previous shelf had keep their place and stay as enabled.
+    explicit Shelf(const Shelf* previous) : generation(previous ? previous->generation + 1 : 1) {
+        int32_t lastNewPlace = 0;
+        for (auto* path : ItemsOf<BaseString>(mapsFolderFiles())) {
+            HPKFile* file = open(path);
+            if (!file) continue;
+            const Package* known = previous ? previous->packageAt(path) : nullptr;
+            std::erase_if(packages_, [=](const Package& other) { return other.file->name->isEqual(file->name); });
+            packages_.push_back({file, known ? known->place : --lastNewPlace, !known || known->isEnabled});
+        }
+    }
+
+    /// Sorts and enables the packages. Returns the choices that tell how they stand now.
+    MapChoices arrange(const MapChoices& choices) {
+        int32_t place = 0;
+        for (const std::string& entry : choices.order)
+            if (Package* package = packageFor(entry)) *package = {package->file, place++, false};
+        std::size_t enabledCount = 0;
+        for (const std::string& entry : choices.enabled)
+            if (Package* package = packageFor(entry); package && enabledCount++ < MapChoices::mostEnabled)
+                package->isEnabled = true;
+        std::stable_sort(packages_.begin(), packages_.end(),
+                         [](const Package& a, const Package& b) { return a.place < b.place; });
+        return revised(choices);
+    }
+
+    /// Null where no package has anything to show.
+    BaseImage* composeImage(TileOrbelk* tile) const {
+        BaseImage* composite = nullptr;
+        for (const HPKFile* file : filesInTurnFor(tile)) {
+            bool isComplete = false;
+            BaseImage* image = file->tileImage(tile, isComplete);
+            if (image) composite = composite ? withGapsFilled(composite, image) : image;
+            if (isComplete) break;
+        }
+        return composite;
+    }
+
+    const uint32_t generation;  ///< in every texture id, so that no texture of an earlier shelf stays on the screen
+
+private:
+    struct Package {
+        Retained<HPKFile> file;
+        int32_t place = 0;
+        bool isEnabled = true;
+    };
+
+    HPKFile* open(BaseString* path) {
+        BaseString* extension = path->pathExtension();
+        if (!extension->lowercaseString()->isEqual("hpk"_S)) return nullptr;
+        HPKFile* file = extension->isEqual("hpk"_S) ? HPKFile::open(path) : nullptr;
+        if (!file) logWarning("%S is no map package that can be shown", path);
+        hasUnreadPackage_ |= !file;
+        return file;
+    }
+
+    const Package* packageAt(BaseString* path) const {
+        for (const Package& package : packages_)
+            if (package.file->path->isEqual(path)) return &package;
+        return nullptr;
+    }
+
+    Package* packageFor(std::string_view entry) {
+        for (Package& package : packages_)
+            if (MapChoices::refersTo(entry, package.file->name, package.file->path)) return &package;
+        return nullptr;
+    }
+
+    /// Entries that name no package are dropped, unless they may mean one that is being copied or is locked just now.
+    MapChoices revised(const MapChoices& before) {
+        MapChoices after;
+        for (const Package& package : packages_) after.append(package.file->name->view(), package.isEnabled);
+        if (!hasUnreadPackage_) return after;
+
+        const auto keepUnknown = [this](const std::vector<std::string>& from, std::vector<std::string>& to) {
+            for (auto entry = from.begin(); entry != from.end(); ++entry)
+                if (!packageFor(*entry)) to.insert(to.begin() + std::min(entry - from.begin(), std::ssize(to)), *entry);
+        };
+        keepUnknown(before.order, after.order);
+        keepUnknown(before.enabled, after.enabled);
+        return after;
+    }
+
+    /// First the packages that are detailed enough for the tile, in the user's order; then the others, by their detail.
+    std::vector<const HPKFile*> filesInTurnFor(TileOrbelk* tile) const {
+        constexpr int32_t finerThanAnyPackage = -1000;
+        const int64_t wantedLevel = prioritizesDetail_ ? tile->level : finerThanAnyPackage;
+        const auto lack = [=](const HPKFile* file) { return std::max<int64_t>(file->finestLevel() - wantedLevel, 0); };
+        std::vector<const HPKFile*> files;
+        for (const Package& package : packages_)
+            if (package.isEnabled) files.push_back(package.file.get());
+        std::stable_sort(files.begin(), files.end(), [=](auto* a, auto* b) { return lack(a) < lack(b); });
+        return files;
+    }
+
+    const bool prioritizesDetail_ = ConfigurationManager::sharedInstance()->getBoolValue(prioritizeDetailKey);
+    std::vector<Package> packages_;
+    bool hasUnreadPackage_ = false;
+};
+
+AllHPKFilesLoader::AllHPKFilesLoader() : Object(kHPK) {}
+
+AllHPKFilesLoader::~AllHPKFilesLoader() = default;
+
+bool AllHPKFilesLoader::openSource() {
+    NotificationCenter::subscribeLambdaToNames(
+        this, {"MAP_MANAGER_NEW_MAP_AVAILABLE"_S, "kLoggedOutFromServices"_S},
+        [this](NotificationMessage&) { refresh(); }, NotifySubscriberThread);
+    const auto resourcesRemoved = [this](NotificationMessage& message) {
+        logDebug("Removed resources: %@", message.data->objectForKey("resource-files"_S));
+        refresh();
+    };
+    NotificationCenter::subscribe(this, "BUNDLE_DID_REMOVE_RESOURCES"_S, resourcesRemoved, NotifySubscriberThread);
+
+    auto* settings = ConfigurationManager::sharedInstance();
+    const auto choicesChanged = [this](ConfigurationMessage&) {
+        if (MapChoices::stored() != choices_) refresh();
+    };
+    for (BaseString* key : {MapChoices::orderKey, MapChoices::enabledKey})
+        settings->addObserver(this, key, choicesChanged, NotifySubscriberThread);
+    settings->addObserver(
+        this, prioritizeDetailKey, [this](ConfigurationMessage&) { refresh(); }, NotifySubscriberThread);
+
+    refresh();
+    return true;
+}
+
+void AllHPKFilesLoader::refresh() {
+    const BaseAutoreleaseInstance pool;
+    auto* shelf = make<Shelf>(shelf_.get());
+    {
+        const auto lock = MapChoices::lock();
+        choices_ = shelf->arrange(MapChoices::stored());
+        choices_.store();
+    }
+    shelf_.set(shelf);
+    postLoaderUpdated();
+}
+
+BaseDictionary* AllHPKFilesLoader::loadTile(TileAbstract* anyTile) {
+    auto* tile = checkedCast<TileOrbelk>(anyTile);
+    const Shelf* shelf = shelf_.get();
+    const auto zoom = static_cast<uint8_t>(tile->packedId() & 31);
+    const std::vector<Style*> styles = stylesAtLevel("HPK"_S, zoom);
+    BaseImage* picture = shelf && !styles.empty() ? shelf->composeImage(tile) : nullptr;
+    if (!picture) return Dict();
+
+    Style* chartStyle = styles.back();
+    const auto textureId = static_cast<int64_t>(tile->packedId() ^ chartStyle->hash() ^ shelf->generation);
+    auto* texture = textureInStyle(picture, chartStyle, textureId);
+    if (!texture) return Dict();
+    auto* surface = VectorEngineUtilities::createLatLonTileSurfaceData(
+        tile, orderOf(chartStyle), nullptr, layerOf(chartStyle), textureId,
+        chartStyle->dictionary()->doubleForKey("altitude"_S));
+    return Dict("textures"_S, Array(texture), "surfaces"_S, Array(surface));
+}

@@ -1,0 +1,76 @@
+#include "vectordata/loader/raster/HPKFile.h"
+
+#include "core/formats/BaseReadOnlyPackage.h"
+#include "core/images/BaseImage.h"
+#include "core/logging/log.h"
+#include "geography/tiles/TileOrbelk.h"
+#include "vectordata/loader/DecodedTileCache.h"
+#include "vectordata/sources/HPKLowLodDatabase.h"
+#include "vectordata/sources/mapPackages.h"
+
+using HPKFile = AllHPKFilesLoader::HPKFile;
+using mapPackages::pictureSize;
+
+namespace {
+
+BaseImage* decodeSouthFirst(BaseBuffer* data) { return BaseImage::imageWithEncodedData(data, true); }
+
+/// What the picture of a source tile, which is the tile or an ancestor, shows of the tile.
+BaseImage* partOfPicture(BaseBuffer* data, TileOrbelk* source, TileOrbelk* tile) {
+    if (source == tile) return decodeSouthFirst(data);
+    static const auto& ancestors = *new DecodedTileCache<BaseImage>();
+    BaseImage* whole = ancestors.objectForBlob(data, [=] {
+        BaseImage* image = decodeSouthFirst(data);
+        return image ? image->scaledImage(pictureSize, pictureSize) : nullptr;
+    });
+    if (!whole) return nullptr;
+    const auto [x, y, width, height] = mapPackages::placeInAncestor(tile, source);
+    return whole->subImage(x * pictureSize, y * pictureSize, width * pictureSize, height * pictureSize);
+}
+
+}  // namespace
+
+HPKFile* HPKFile::open(BaseString* path) {
+    BaseReadOnlyPackage* package = BaseReadOnlyPackage::packageAtPath(path);
+    auto* file = package ? make<HPKFile>(path, package) : nullptr;
+    if (!file || !file->packageId_ || !file->bounds_.isValid()) return nullptr;
+    HPKLowLodDatabase::sharedInstance()->enqueue(package);
+    return file;
+}
+
+HPKFile::HPKFile(BaseString* path, BaseReadOnlyPackage* package)
+    : path(path),
+      name(mapPackages::nameOf(package->metadata())),
+      package_(package),
+      packageId_(package->metadata()->stringForKey("package_unique_id"_S)),
+      bounds_(mapPackages::boundingBox(package->metadata(), "min_bounding_box"_S)) {
+    if (!bounds_.isValid()) bounds_ = mapPackages::cornerBounds(package->metadata());
+    for (auto* level : package->metadata()->itemsForKey<BaseNumber>("lods"_S)) {
+        finestLevel_ = std::min(finestLevel_, level->intValue());
+        coarsestLevel_ = std::max(coarsestLevel_, level->intValue());
+    }
+}
+
+HPKFile::~HPKFile() = default;
+
+BaseImage* HPKFile::tileImage(TileOrbelk* tile, bool& isComplete) const {
+    isComplete = false;
+    if (!tile->geoBounds().intersects(bounds_)) return nullptr;
+    TileOrbelk* source = tile;
+    while (source->level < finestLevel_) source = source->parent();
+    if (source->sizeInDegrees() > tile->sizeInDegrees() * pictureSize) return nullptr;  // less than a pixel
+
+    const bool isComposed = source->level > coarsestLevel_;
+    BaseString* pictureName = mapPackages::pictureName(source);
+    BaseBuffer* picture = isComposed ? HPKLowLodDatabase::sharedInstance()->tileContent(packageId_, pictureName)
+                                     : package_->findRecord(pictureName);
+    if (!picture) return nullptr;
+    BaseBuffer* mask = isComposed ? nullptr : package_->findRecord(mapPackages::maskName(source));
+
+    const ImageCreationScope scope(imageOption::Premultiplied);
+    BaseImage* image = partOfPicture(picture, source, tile);
+    if (image && mask) image = image->copyWhereMaskOpaque(partOfPicture(mask, source, tile));
+    if (!image) logWarning("Tile %S of the map package %S is damaged", source->key(), path.get());
+    isComplete = image && !isComposed && !mask;
+    return image;
+}

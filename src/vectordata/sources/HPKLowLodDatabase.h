@@ -1,0 +1,35 @@
+#pragma once
+
+#include "core/objects/Retained.h"
+#include "core/threads/BaseThread.h"
+
+class BaseBuffer;
+class BaseReadOnlyPackage;
+class SQLWrapper;
+
+/// Keeps the pictures that map packages lack for views from far away. Its thread composes them once for each package,
+/// from the package's coarsest level up to the whole world, and then posts "kMsgVectorMapStyleChanged".
+///
+/// A package is in the database whole or not at all. Any thread may call; without a database nothing is ever there.
+class HPKLowLodDatabase final : public Object<"HPKLowLodDatabase">, public BaseThread {
+public:
+    static HPKLowLodDatabase* sharedInstance();
+
+    /// With "hpk_low_lods.db" in the cache folder.
+    HPKLowLodDatabase();
+    explicit HPKLowLodDatabase(BaseString* path);
+    ~HPKLowLodDatabase() override;
+
+    /// A package whose id is known already is passed over.
+    void enqueue(BaseReadOnlyPackage* package);
+    /// A PNG file, or null. Tiles are named as in the packages.
+    BaseBuffer* tileContent(BaseString* packageId, BaseString* tileName);
+
+private:
+    void threadMethod() override { serveCalls(); }
+    void compose(BaseReadOnlyPackage* package);
+    /// False when there is nothing to compose, or when a picture could not be stored.
+    bool storeAllLevels(BaseReadOnlyPackage* package, BaseString* packageId);
+
+    const Retained<SQLWrapper> database_;
+};

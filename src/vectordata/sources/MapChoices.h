@@ -1,0 +1,33 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "core/text/BaseString.h"
+
+/// The user's order of the map packages, and which of them are shown, as the settings keep both. An entry is the name
+/// of a package; the path of its file is understood too.
+///
+/// The map's loader and the map settings both revise them, each on its own thread.
+struct MapChoices {
+    /// Entries beyond so many enable nothing.
+    static constexpr std::size_t mostEnabled = 100;
+    static constexpr BaseString* orderKey = "maps_sort_order"_S;
+    static constexpr BaseString* enabledKey = "maps_enabled"_S;
+
+    /// Held from reading the choices until they are stored again, so that nobody's change is lost or seen by halves.
+    [[nodiscard]] static std::unique_lock<std::recursive_mutex> lock();
+    static MapChoices stored();
+    void store() const;
+
+    /// Last in the order, unless the name is there already.
+    void append(std::string_view name, bool isEnabled);
+    static bool refersTo(std::string_view entry, BaseString* name, BaseString* path) {
+        return entry == name->view() || entry == path->view();
+    }
+
+    friend bool operator==(const MapChoices&, const MapChoices&) = default;
+
+    std::vector<std::string> order, enabled;
+};

@@ -1,0 +1,40 @@
+#include "vectordata/sources/mapPackages.h"
+
+#include "geography/tiles/TileOrbelk.h"
+
+namespace mapPackages {
+namespace {
+
+BaseGeoRect normalized(BaseGeoRect rect) {
+    if (rect.isValid() && rect.east - rect.west >= 360) return {0, rect.south, 360, rect.north};
+    rect.normalizeLongitudes();
+    return rect;
+}
+
+}  // namespace
+
+BaseString* pictureName(TileOrbelk* tile) { return tile->path(-1, ".png"_S); }
+BaseString* maskName(TileOrbelk* tile) { return tile->path(-1, ".mask"_S); }
+
+BaseRectT<double> placeInAncestor(TileOrbelk* tile, TileOrbelk* ancestor) {
+    const double whole = ancestor->sizeInDegrees(), part = tile->sizeInDegrees() / whole;
+    return {degreesFrom(0, tile->corner.longitude - ancestor->corner.longitude) / whole,
+            (tile->corner.latitude - ancestor->corner.latitude) / whole, part, part};
+}
+
+BaseString* nameOf(BaseDictionary* metadata) {
+    return metadata->stringForKey("human_readable_name"_S, metadata->stringForKey("package_unique_id"_S, ""_S));
+}
+
+BaseGeoRect cornerBounds(BaseDictionary* metadata) {
+    const auto southWest = BaseGeoPoint::fromDictionaryKeys(metadata, "leftLon"_S, "bottomLat"_S);
+    const auto northEast = BaseGeoPoint::fromDictionaryKeys(metadata, "rightLon"_S, "topLat"_S);
+    return normalized({southWest.longitude, southWest.latitude, northEast.longitude, northEast.latitude});
+}
+
+BaseGeoRect boundingBox(BaseDictionary* metadata, BaseString* key) {
+    const auto side = [box = metadata->arrayForKey(key)](uint32_t index) { return box->doubleAtIndex(index, NAN); };
+    return normalized({side(0), side(1), side(2), side(3)});
+}
+
+}  // namespace mapPackages

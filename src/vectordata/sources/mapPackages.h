@@ -1,0 +1,31 @@
+#pragma once
+
+#include "core/containers/BaseDictionary.h"
+#include "core/geometry/BaseGeoRect.h"
+#include "core/geometry/BaseRects.h"
+
+class TileOrbelk;
+
+/// What all readers of map packages know about them: raster charts with a picture, north at the top, for each
+/// `TileOrbelk`, and a mask beside those pictures that the chart doesn't fill.
+namespace mapPackages {
+
+/// The side in pixels of the pictures that are made from those of a package.
+constexpr uint32_t pictureSize = 512;
+
+BaseString* pictureName(TileOrbelk* tile);
+BaseString* maskName(TileOrbelk* tile);
+
+/// Where a tile lies in the picture of one of its ancestors, from 0 to 1 eastwards and northwards. A picture shows all
+/// of its tile's square, also what reaches beyond a pole.
+BaseRectT<double> placeInAncestor(TileOrbelk* tile, TileOrbelk* ancestor);
+
+// The metadata. Rectangles are in normal form, and invalid where the metadata lacks them
+
+/// What the user and the settings call the package: its readable name, else its id, else nothing.
+BaseString* nameOf(BaseDictionary* metadata);
+BaseGeoRect cornerBounds(BaseDictionary* metadata);
+/// From an array of west, south, east and north.
+BaseGeoRect boundingBox(BaseDictionary* metadata, BaseString* key);
+
+}  // namespace mapPackages

@@ -1,0 +1,173 @@
+#include "movingmap/MapSettings.h"
+
+#include <gmock/gmock.h>
+
+#include "core/threads/mainThread.h"
+#include "fixtures/Heard.h"
+#include "fixtures/LoggedMessages.h"
+#include "fixtures/MapsFolder.h"
+#include "fixtures/pixelsOf.h"
+#include "fixtures/remoteCall.h"
+#include "movingmap/MapSourceAbstract.h"
+#include "movingmap/OGLWorldManager.h"
+#include "vectordata/loader/raster/AllHPKFilesLoader.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class InstalledMaps : public testing::Test {
+protected:
+    InstalledMaps() {
+        setMainThread();
+        for (const char* name : {"A", "B", "C"}) maps.install({.name = name, .lods = {TileOrbelk::wholeWorld}});
+    }
+    ~InstalledMaps() override { sharedInstanceHolder<OGLWorldManager>().releaseInstance(); }
+
+    /// Active ones with a "+".
+    MapsFolder::Names list() {
+        MapsFolder::Names names;
+        for (auto* map : *settings->maps()) names.push_back(map->name()->utf8() + std::string(map->isActive(), '+'));
+        return names;
+    }
+    std::string call(const char* method, BaseObject* argument) {
+        return remoteCall(settings, method, toString(argument, describe::JSON)->utf8());
+    }
+    static void announce(BaseString* path) {
+        NotificationCenter::notify("MAP_MANAGER_NEW_MAP_AVAILABLE"_S, Dict("path"_S, path));
+    }
+
+    MapsFolder maps;
+    MapSettings* const settings = make<MapSettings>();
+    const Retained<Heard> changes = makeRetained<Heard>("map_list_changed"_S);
+};
+
+class MapSources : public testing::Test {
+protected:
+    MapSourceAbstract* activeSource(const Chart& chart) {
+        MapSourceAbstract* source = MapSourceAbstract::sourceFromPath(maps.install(chart));
+        if (source) source->setActive(true);
+        return source;
+    }
+    BaseImage* imageAt(MapSourceAbstract* source, BaseGeoPoint place, int32_t level,
+                       MapSourceAbstract::Decoder decoder = MapSourceAbstract::standardDecoder) {
+        return source->tileImage(make<TileOrbelk>(place, level)->key(), decoder, true, &mask, &lod);
+    }
+
+    MapsFolder maps;
+    BaseImage* mask = nullptr;
+    int32_t lod = 0;
+};
+
+}  // namespace
+
+TEST_F(InstalledMaps, AReloadListsTheFolderInTheUsersOrderAndSavesNames) {
+    BaseFile::writeStringToFile(maps.path("broken.hpk"), "no package"_S);
+    MapsFolder::choose({"B", "Gone", maps.path("A.hpk")->utf8()}, {"Gone", maps.path("A.hpk")->utf8()});
+    NotificationCenter::notify("MAP_MANAGER_RELOAD_MAPS"_S);
+    EXPECT_THAT(list(), ElementsAre("B", "A+", "C"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A", "C"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("A"));
+    EXPECT_EQ(changes->all->count(), 1u);
+
+    MapsFolder::Names enabled(99, "Gone");
+    enabled.insert(enabled.end(), {"B", "C"});
+    MapsFolder::choose({}, enabled);
+    settings->reload(false);
+    EXPECT_THAT(list(), ElementsAre("A", "B+", "C"));
+    EXPECT_EQ(changes->all->count(), 1u);
+}
+
+TEST_F(InstalledMaps, ANewMapJoinsTheUsersChoicesEvenBeforeTheFirstReload) {
+    MapsFolder::choose({"C", "B", "A"}, {"B"});
+    announce(maps.install({.name = "D"}));
+    EXPECT_THAT(list(), ElementsAre("C", "B+", "A", "D+"));
+    announce(maps.install({.name = "E"}));
+    announce(maps.install({.name = "C"}, "another C.hpk"));
+    announce(maps.path("missing.hpk"));
+    EXPECT_THAT(list(), ElementsAre("C+", "B+", "A", "D+", "E+", "C"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B", "A", "D", "E"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "B", "D", "E"));
+    EXPECT_EQ(changes->all->count(), 3u);
+}
+
+TEST_F(InstalledMaps, PeersFindSwitchAndUnloadMaps) {
+    MapsFolder::choose({"C", "B", "A"}, {"B"});
+    EXPECT_EQ(remoteCall(settings, "setMapActive", "[7, true]"), "null");
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B", "A"));
+    EXPECT_EQ(call("getMapIndex", Array(maps.path("A.hpk"))), "2");
+    remoteCall(settings, "setMapActive", "[2, true]");
+    remoteCall(settings, "setMapActive", "[null, true]");
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("B", "A"));
+
+    for (const char* unknown : {"[\"B\"]", "[null]"}) {
+        EXPECT_EQ(remoteCall(settings, "getMapIndex", unknown), "-1");
+        EXPECT_EQ(remoteCall(settings, "unloadMap", unknown), "false");
+    }
+    EXPECT_THAT(remoteCall(settings, "unloadMap", "[1]"), testing::StartsWith("ERROR"));
+    EXPECT_EQ(call("unloadMap", Array(maps.path("B.hpk"))), "true");
+    EXPECT_THAT(list(), ElementsAre("C", "A+"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("A"));
+    EXPECT_EQ(changes->all->count(), 3u);
+}
+
+TEST_F(InstalledMaps, TheLoaderAndTheSettingsLeaveEachOthersChoicesAlone) {
+    maps.install({.name = "Capitals"}, "MAP.HPK");
+    MapsFolder::choose({"B", "Capitals", "C", "A"}, {"Capitals", "C"});
+    auto* loader = make<AllHPKFilesLoader>();
+    loader->refresh();
+    settings->setMapActive(3, true, false, true);
+    loader->refresh();
+    settings->reload(false);
+    EXPECT_THAT(list(), ElementsAre("B", "Capitals+", "C+", "A+"));
+}
+
+TEST_F(MapSources, AreMadeFromPackagesThatTellAnArea) {
+    EXPECT_NE(MapSourceAbstract::sourceFromPath(maps.install({.name = "A"}, "MAP.HPK")), nullptr);
+    EXPECT_EQ(MapSourceAbstract::sourceFromPath(maps.install({.name = "A"}, "map.zip")), nullptr);
+    EXPECT_EQ(activeSource({.name = "Nowhere", .area = {8, 88, 10, 91}}), nullptr);
+
+    MapSourceAbstract* source =
+        activeSource({.name = "Corners", .tamper = [](BaseDictionary* metadata, auto&) {
+                          for (auto* key : {"min_bounding_box"_S, "lods"_S, "human_readable_name"_S})
+                              metadata->removeObjectForKey(key);
+                          metadata->addEntriesFromDictionary(
+                              Dict("leftLon"_S, 170, "rightLon"_S, -170, "bottomLat"_S, 1, "topLat"_S, 2));
+                      }});
+    ASSERT_NE(source, nullptr);
+    EXPECT_TRUE(source->name()->isEqual(source->uniqueId()));
+    EXPECT_TRUE(source->lods()->isEqual(Array(4, 8, 16, 32, 64)));
+    auto kind = MapSourceAbstract::MinimumBox;
+    EXPECT_EQ(source->bounds(kind).east, 190);
+    EXPECT_EQ(kind, MapSourceAbstract::CornerBounds);
+}
+
+TEST_F(MapSources, ServeTheirOwnLevelsAndCutTheOthersFromCoarserOnes) {
+    const BaseGeoPoint middle{-179.5, 46.5};
+    for (const bool hasBinaryIndex : {true, false}) {
+        MapSourceAbstract* source = activeSource({.name = hasBinaryIndex ? "Indexed" : "Plain",
+                                                  .paint = Chart::quartersAround(middle),
+                                                  .area = {179, 46, 181, 47},
+                                                  .lods = {128, 16, 4},
+                                                  .mask = Chart::plain(Chart::white),
+                                                  .hasBinaryIndex = hasBinaryIndex});
+        const BaseGeoPoint northEast{-179.2, 46.8};
+        EXPECT_EQ(pixelsOf(imageAt(source, northEast, 4)), Pixels(32 * 32, Chart::green));
+        EXPECT_EQ(lod, 4);
+        const auto southFirst = [](BaseBuffer* data) { return BaseImage::imageWithEncodedData(data, true); };
+        EXPECT_EQ(pixelsOf(imageAt(source, northEast, 8, southFirst)), Pixels(16 * 16, Chart::green));
+        EXPECT_EQ(pixelsOf(imageAt(source, northEast, 8)), Pixels(16 * 16, Chart::green));
+        EXPECT_EQ(pixelsOf(mask), Pixels(16 * 16, Chart::white));
+        EXPECT_EQ(lod, 16);
+
+        LoggedMessages log;
+        EXPECT_EQ(imageAt(source, northEast, 128), nullptr);
+        EXPECT_EQ(log.count("Should compose an image from lower LOD"), 1);
+        EXPECT_EQ(mask, nullptr);
+        EXPECT_EQ(imageAt(source, northEast, -9), nullptr) << "less than a pixel";
+        EXPECT_EQ(imageAt(source, {8, 46.5}, 16), nullptr);
+        EXPECT_EQ(source->tileImage("nonsense"_S, MapSourceAbstract::standardDecoder, true, nullptr, nullptr), nullptr);
+        source->setActive(false);
+        EXPECT_EQ(imageAt(source, northEast, 4), nullptr);
+    }
+}

@@ -1,0 +1,48 @@
+#include "fixtures/HostedMap.h"
+#include "fixtures/MapsFolder.h"
+
+namespace {
+
+class UserCharts : public HostedMap {
+protected:
+    /// 0xRRGGBB
+    uint32_t colorOf(const BaseGeoPoint& place) {
+        const VEVector2 point = api()->geoToPixel(place);
+        return colorAt({static_cast<int32_t>(point.x), height - static_cast<int32_t>(point.y)});
+    }
+
+    MapsFolder maps;
+};
+
+}  // namespace
+
+TEST_F(UserCharts, LieOnTheGlobeNorthUpFromNearAndFarAndLeaveTheRestAsItWas) {
+    settings.set("vector_sources_set"_S, 94);
+    const auto withoutNorthEast = [](const BaseGeoPoint& at) {
+        return at.longitude > 9 && at.latitude > 48 ? Chart::black : Chart::white;
+    };
+    maps.install({.name = "Alps",
+                  .paint = Chart::quartersAround({8.25, 47.25}),
+                  .area = {4, 44, 12, 50},
+                  .lods = {16, 32},
+                  .mask = withoutNorthEast});
+    start();
+    for (const auto& [distance, aside] : {std::pair{100e3, 0.15}, {900e3, 0.6}, {4000e3, 2.0}}) {
+        SCOPED_TRACE(distance);
+        camera()->setDistance(distance);
+        EXPECT_TRUE(framesUntil([&, aside = aside] { return colorOf({8.25 - aside, 47.25 + aside}) == 0xFF0000; }));
+        settle();
+        picture().keepAs(formatted("user-chart-%.0f", distance)->utf8());
+        EXPECT_EQ(colorOf({8.25 - aside, 47.25 + aside}), 0xFF0000u);
+        EXPECT_EQ(colorOf({8.25 - aside, 47.25 - aside}), 0x0000FFu);
+        EXPECT_EQ(colorOf({8.25 + aside, 47.25 - aside}), 0xFFFF00u);
+    }
+
+    settings.set("darkMode"_S, true);
+    EXPECT_TRUE(framesUntil([&] { return colorOf({6, 49}) == 0x00FFFF; }));
+    settle();
+    picture().keepAs("user-chart-night");
+    const uint32_t masked = colorOf({10.5, 49});
+    MapsFolder::choose({"Alps"}, {});
+    EXPECT_TRUE(framesUntil([&] { return colorOf({6, 49}) == masked; }));
+}
