@@ -5,6 +5,7 @@
 #include "core/images/BaseImage.h"
 #include "core/io/BaseFile.h"
 #include "core/logging/log.h"
+#include "core/values/BaseNumber.h"
 #include "geography/tiles/TileOrbelk.h"
 #include "geography/tiles/TileTarsivex.h"
 #include "movingmap/MapSourcePackage.h"

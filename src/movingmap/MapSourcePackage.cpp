@@ -1,7 +1,6 @@
 #include "movingmap/MapSourcePackage.h"
 
 #include "core/formats/BasePackage.h"
-#include "core/text/Format.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileAbstract.h"
 #include "vectordata/sources/mapPackages.h"
@@ -24,5 +23,5 @@ BaseString* MapSourcePackage::displayName() { return mapPackages::nameOf(metadat
 BaseString* MapSourcePackage::uniqueId() { return metadata()->stringForKey("package_unique_id"_S); }
 
 BaseBuffer* MapSourcePackage::tileData(TileAbstract* tile, BaseString* extension) {
-    return package_->contentsOfFile(formatted("%P", tile->path(tarsivexDirs(), extension)), true);
+    return package_->contentsOfFile(tile->path(tarsivexDirs(), extension), true);
 }

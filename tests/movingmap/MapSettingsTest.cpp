@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/objects/SharedInstanceHolder.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
@@ -31,7 +32,7 @@ protected:
         return names;
     }
     std::string call(const char* method, BaseObject* argument) {
-        return remoteCall(settings, method, toString(argument, describe::JSON)->utf8());
+        return remoteCall(settings, method, describe::textOf(argument, describe::JSON).c_str());
     }
     static void announce(BaseString* path) {
         NotificationCenter::notify("MAP_MANAGER_NEW_MAP_AVAILABLE"_S, Dict("path"_S, path));

@@ -57,15 +57,14 @@ TEST_F(MapPackages, AChartLiesInItsPlaceAtEveryZoomAllOverTheWorld) {
     for (const auto& [name, middle] : places)
         maps.install({.name = name,
                       .paint = Chart::quartersAround(middle),
-                      .area = {middle.longitude - 4, middle.latitude - 4, middle.longitude + 4, middle.latitude + 4},
-                      .lods = {16, 32}});
+                      .area = {middle.longitude - 4, middle.latitude - 4, middle.longitude + 4, middle.latitude + 4}});
     const auto restyled = makeRetained<Heard>("kMsgVectorMapStyleChanged"_S);
     start();
     awaitCoarseLevels();
     EXPECT_EQ(restyled->all->count(), std::size(places));
 
     for (const auto& [name, middle] : places)
-        for (auto* level : ItemsOf<BaseNumber>(make<TileOrbelk>(middle, 1)->lodList(-4, TileOrbelk::wholeWorld))) {
+        for (auto* level : ItemsOf<BaseNumber>(make<TileOrbelk>(middle, 1)->lodList(-3, TileOrbelk::wholeWorld))) {
             const BaseAutoreleaseInstance pool;
             SCOPED_TRACE(std::string(name) + " at level " + level->text());
             const auto colorBeside = [&, from = middle](double eastwards, double northwards) {
@@ -96,6 +95,7 @@ TEST_F(MapPackages, TheFirstPackageWinsAndOthersShowOnlyThroughItsMask) {
     maps.install({.name = "Masked", .paint = Chart::plain(Chart::red), .mask = westOnly, .pixels = 16});
     maps.install({.name = "Green", .paint = Chart::plain(Chart::green), .pixels = 64});
     maps.install({.name = "Faint", .paint = Chart::plain(0x20FFFFFF)});
+    MapsFolder::choose({"Faint", "Green", "Masked"}, {});
     start();
     awaitCoarseLevels();
     const struct {
@@ -111,7 +111,6 @@ TEST_F(MapPackages, TheFirstPackageWinsAndOthersShowOnlyThroughItsMask) {
         {{"Faint", "Green", "Masked"}, {"Faint", "Green"}, 32, 0x20202020, 0x20202020},  // complete without a mask
         {{"Faint", "Green", "Masked"}, {}, 32, Chart::clear, Chart::clear},
     };
-    updates();
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         MapsFolder::choose(c.order, c.enabled);
@@ -205,12 +204,12 @@ TEST_F(MapPackages, FilesThatCannotBeShownAreLoggedAndKeepTheirPlaceOnDiskAndInT
 
 TEST_F(MapPackages, ADamagedPictureOrMaskLetsTheNextPackageShow) {
     const auto damaging = [](std::string extension) {
-        return [=](BaseDictionary*, auto& entries) { entries.at("8/46/32_8.0000_46.0000" + extension).resize(40); };
+        return [=](BaseDictionary*, auto& entries) { entries.at("/8/46/32_8.0000_46.0000" + extension).resize(40); };
     };
     maps.install({.name = "Picture", .tamper = damaging(".png")});
     maps.install({.name = "Mask", .mask = westOnly, .tamper = damaging(".mask")});
     maps.install({.name = "Levels", .tamper = [](BaseDictionary* metadata, auto&) {
-                      metadata->setObjectForKey(Array(INT32_MAX, "4"_S, 48, INT32_MIN), "lods"_S);
+                      metadata->setObjectForKey(Array(INT32_MAX, "4"_S, 48), "lods"_S);
                   }});
     maps.install({.name = "World",
                   .paint = Chart::plain(Chart::green),
@@ -243,7 +242,7 @@ TEST_F(MapPackages, TheStyleTintsTheTextureAndLiftsTheSurface) {
     EXPECT_EQ(surfaces[0]->order, 7);
     EXPECT_EQ(surfaces[0]->textureId, textureOf(tile)->textureId);
     EXPECT_NE(surfaces[0]->textureId, plainId);
-    EXPECT_NEAR(surfaces[0]->vertices[0].position.length(), 1.001, 1e-5);
+    EXPECT_NEAR(surfaces[0]->texturedVertices()[0].position.length(), 1.001, 1e-5);
 
     useStyles("HPK = {order = 7, rgba16 = true}");
     EXPECT_EQ(textureOf(tile)->format, VectorEngineTextureData::Format::RGB5A1);

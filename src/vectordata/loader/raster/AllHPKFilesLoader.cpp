@@ -8,7 +8,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "geography/tiles/TileOrbelk.h"
 #include "vectordata/loader/raster/HPKFile.h"
-#include "vectordata/loader/raster/textureInStyle.h"
+#include "vectordata/loader/raster/styledPicture.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
@@ -184,6 +184,7 @@ BaseDictionary* AllHPKFilesLoader::loadTile(TileAbstract* anyTile) {
     if (!picture) return Dict();
 
     Style* chartStyle = styles.back();
+    tintInStyle(picture, chartStyle);
     const auto textureId = static_cast<int64_t>(tile->packedId() ^ chartStyle->hash() ^ shelf->generation);
     auto* texture = textureInStyle(picture, chartStyle, textureId);
     if (!texture) return Dict();

@@ -5,6 +5,7 @@
 #include "core/images/BaseImage.h"
 #include "core/io/dataFolders.h"
 #include "core/text/Format.h"
+#include "vectordata/loader/raster/styledPicture.h"
 #include "vectordata/sources/elevationTiles.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
@@ -107,15 +108,8 @@ VectorEngineTextureData* RasterLoader::makeTexture(const Layer& layer, TileCubic
     BaseImage* image = imageForTile(layer, usedTile);
     if (!image) return nullptr;
 
-    BaseDictionary* keys = rasterStyle->dictionary();
-    image->multiplyAlphaAndBrightness(static_cast<uint8_t>(std::clamp(keys->intForKey("alpha"_S, 255), 0, 255)), 1);
-    if (keys->boolForKey("negated"_S)) image->invertColors();
-
-    const int64_t id = textureIdOf(tile, usedTile, {image->getPixelData(), image->byteSize()});
-    const auto create =
-        keys->boolForKey("rgba16"_S) ? VectorEngineTextureData::createRGB5A1 : VectorEngineTextureData::createRGBA;
-    return create(id, static_cast<int32_t>(image->width()), static_cast<int32_t>(image->height()),
-                  image->getPixelData());
+    tintInStyle(image, rasterStyle);
+    return textureInStyle(image, rasterStyle, textureIdOf(tile, usedTile, {image->getPixelData(), image->byteSize()}));
 }
 
 BaseImage* RasterLoader::imageForTile(const Layer& layer, TileCubic*& tile) {
