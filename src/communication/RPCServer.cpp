@@ -192,7 +192,9 @@ void RPCServer::subscribe(const RPCRequest& request) {
     NotificationCenter::subscribeLambda(
         owner, str(request.fields[0]), [self = Retained(this), id = request.id](NotificationMessage& message) {
             const std::string data = describe::textOf(message.data, describe::JSON | describe::Compact);
-            self->reply(id, {message.name->view(), data, numberText::fromPointer(message.sender())});
+            BaseObject* sender = message.sender();
+            HandedOutReferences::mention(sender);
+            self->reply(id, {message.name->view(), data, numberText::fromPointer(sender)});
         });
     reply(request.id, {referenceTo(owner)});
 }

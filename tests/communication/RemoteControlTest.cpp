@@ -8,8 +8,8 @@
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
-#include "core/values/BaseMutableBuffer.h"
 #include "fixtures/ChildProcess.h"
+#include "fixtures/RemotePeer.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
 
@@ -19,12 +19,6 @@ using testing::StartsWith;
 namespace {
 
 constexpr const char* folderVariable = "VENDRAMIX_FOLDER_OF_SERVED_PROCESS";
-
-/// A loopback address of the served process alone: the port is the same for all that run on this machine.
-std::string addressFor(const std::string& folder) {
-    const std::size_t number = std::hash<std::string>()(folder);
-    return "127." + std::to_string(1 + number % 250) + "." + std::to_string(number / 250 % 250) + ".1";
-}
 
 /// Lets peers in, as a running map does, and never returns.
 [[noreturn]] void serveForever(const std::string& folder) {
@@ -36,31 +30,6 @@ std::string addressFor(const std::string& folder) {
     for (;;) BaseThread::sleep(1);
 }
 
-/// A developer's tool.
-class Peer {
-public:
-    bool connect(const std::string& address) {
-        stream_ = makeRetained<SocketAbstract>(str(address), RPCServerListener::standardPort);
-        return stream_->openIO() && readLine().starts_with("# Welcome to RPC Server.");
-    }
-    void send(const std::string& text) { stream_->writeIO(text.data(), text.size()); }
-    std::string readLine() {
-        auto* line = make<BaseMutableBuffer>();
-        return stream_->readLine(line) ? std::string(line->view()) : "(end)";
-    }
-    std::string read(std::size_t size) {
-        std::string bytes(size, '\0');
-        return stream_->readFully(bytes.data(), size) ? bytes : "(end)";
-    }
-    std::string ask(const std::string& request) {
-        send(request + "\n");
-        return readLine();
-    }
-
-private:
-    Retained<SocketAbstract> stream_;
-};
-
 }  // namespace
 
 TEST(RemoteControl, AToolDrivesAnotherProcess) {
@@ -68,7 +37,7 @@ TEST(RemoteControl, AToolDrivesAnotherProcess) {
     const TemporaryFolder folder;
     const ChildProcess process("RemoteControl.AToolDrivesAnotherProcess", folderVariable, folder.path());
     if (!process.hasStarted()) GTEST_SKIP() << "this system starts no second process";
-    Peer peer;
+    RemotePeer peer;
     ASSERT_TRUE(eventually([&] { return peer.connect(addressFor(folder.path())); }));
 
     // Settings, by a script that is dropped and over the connection

@@ -7,7 +7,9 @@
 namespace HandedOutReferences {
 
 void add(BaseObject* object);
-/// The object at an address that a peer names, kept alive by the current pool; null for an address never handed out.
+/// For an object whose bare address a peer is told: the peer may name it while it lives, but holds no reference.
+void mention(BaseObject* object);
+/// The object at an address that a peer names, kept alive by the current pool; null for any other address.
 BaseObject* objectAt(const void* address);
 /// False when the peer holds no reference to the object.
 bool giveBack(BaseObject* object);

@@ -127,6 +127,7 @@ void HPKLowLodDatabase::compose(BaseReadOnlyPackage* package) {
         !database_->executeQuery("BEGIN"_S))
         return;
 
+    // The connection is not locked meanwhile: a large package takes minutes, and the map reads others.
     const auto rollBack = [](SQLWrapper* database) { database->executeQuery("ROLLBACK"_S); };
     std::unique_ptr<SQLWrapper, decltype(rollBack)> unfinished(database_.get());
     if (!storeAllLevels(package, packageId) || !database_->executeQuery("COMMIT"_S)) return;
