@@ -347,7 +347,7 @@ TEST_F(BackgroundLoader, EverySourceSetStartsWithItsLoadersAndLoadsAView) {
         int32_t set;
         std::vector<VectorLoaderAbstract::Type> types;
     } cases[] = {
-        {0,
+        {0,  // weather stations only where the host brings their list along
          {kAdvisory, kTerrain, kNone, kTileCacheInfo, kHPK, kSatelliteImages, kOSM, kGeoObjects, kMoraGrid, kNotam,
           kBuiltinWaypoint, kUserWaypoint, kBuiltinAirspaces, kUserAirspace}},
         {1, {kTerrain}},
@@ -402,8 +402,10 @@ TEST_F(BackgroundLoader, TheCompleteMapFollowsTheSettingsAndReplacesItsDatabases
     };
     EXPECT_TRUE(takesPart(VectorLoaderAbstract::kTerrain));
     EXPECT_FALSE(takesPart(VectorLoaderAbstract::kTileCacheInfo));
+    EXPECT_TRUE(takesPart(VectorLoaderAbstract::kHPK));
     settings.set("map.maptype"_S, 2);
     EXPECT_FALSE(takesPart(VectorLoaderAbstract::kTerrain));
+    EXPECT_FALSE(takesPart(VectorLoaderAbstract::kHPK));
     settings.set("terrainAwareness"_S, true);
     EXPECT_TRUE(takesPart(VectorLoaderAbstract::kTerrain));
 

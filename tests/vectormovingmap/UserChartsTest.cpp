@@ -27,13 +27,14 @@ TEST_F(UserCharts, LieOnTheGlobeNorthUpFromNearAndFarAndLeaveTheRestAsItWas) {
                   .lods = {16, 32},
                   .mask = withoutNorthEast});
     start();
+    ASSERT_TRUE(framesUntil([] { return !MapsFolder::order().empty(); }));
+    MapsFolder::awaitCoarseLevels();
     for (const auto& [distance, aside] : {std::pair{100e3, 0.15}, {900e3, 0.6}, {4000e3, 2.0}}) {
         SCOPED_TRACE(distance);
         camera()->setDistance(distance);
-        EXPECT_TRUE(framesUntil([&, aside = aside] { return colorOf({8.25 - aside, 47.25 + aside}) == 0xFF0000; }));
         settle();
+        EXPECT_TRUE(framesUntil([&, aside = aside] { return colorOf({8.25 - aside, 47.25 + aside}) == 0xFF0000; }));
         picture().keepAs(formatted("user-chart-%.0f", distance)->utf8());
-        EXPECT_EQ(colorOf({8.25 - aside, 47.25 + aside}), 0xFF0000u);
         EXPECT_EQ(colorOf({8.25 - aside, 47.25 - aside}), 0x0000FFu);
         EXPECT_EQ(colorOf({8.25 + aside, 47.25 - aside}), 0xFFFF00u);
     }

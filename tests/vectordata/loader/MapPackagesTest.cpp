@@ -1,10 +1,8 @@
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/MapsFolder.h"
-#include "fixtures/eventually.h"
 #include "vectordata/loader/LoaderTest.h"
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
-#include "vectordata/sources/HPKLowLodDatabase.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 
@@ -18,11 +16,6 @@ protected:
     MapPackages() { useStyles("HPK = {order = 7}"); }
 
     void start() { loader = opened(make<AllHPKFilesLoader>()); }
-    static void awaitCoarseLevels() {
-        std::atomic<bool> isIdle = false;
-        HPKLowLodDatabase::sharedInstance()->runOnThread([&] { isIdle = true; });
-        ASSERT_TRUE(eventually([&] { return isIdle.load(); }));
-    }
 
     /// Null when the tile is empty.
     VectorEngineTextureData* textureOf(TileOrbelk* tile) {
@@ -60,7 +53,7 @@ TEST_F(MapPackages, AChartLiesInItsPlaceAtEveryZoomAllOverTheWorld) {
                       .area = {middle.longitude - 4, middle.latitude - 4, middle.longitude + 4, middle.latitude + 4}});
     const auto restyled = makeRetained<Heard>("kMsgVectorMapStyleChanged"_S);
     start();
-    awaitCoarseLevels();
+    MapsFolder::awaitCoarseLevels();
     EXPECT_EQ(restyled->all->count(), std::size(places));
 
     for (const auto& [name, middle] : places)
@@ -97,7 +90,7 @@ TEST_F(MapPackages, TheFirstPackageWinsAndOthersShowOnlyThroughItsMask) {
     maps.install({.name = "Faint", .paint = Chart::plain(0x20FFFFFF)});
     MapsFolder::choose({"Faint", "Green", "Masked"}, {});
     start();
-    awaitCoarseLevels();
+    MapsFolder::awaitCoarseLevels();
     const struct {
         MapsFolder::Names order, enabled;
         int32_t level;
@@ -219,7 +212,7 @@ TEST_F(MapPackages, ADamagedPictureOrMaskLetsTheNextPackageShow) {
     const MapsFolder::Names names{"Picture", "Mask", "Levels", "World"};
     MapsFolder::choose(names, names);
     start();
-    awaitCoarseLevels();
+    MapsFolder::awaitCoarseLevels();
     for (const int32_t level : {32, 8}) {
         LoggedMessages log;
         EXPECT_EQ(colorAt(west, level), Chart::green);

@@ -5,7 +5,6 @@
 #include "core/formats/BaseReadOnlyPackage.h"
 #include "core/sql/SQLWrapper.h"
 #include "fixtures/MapsFolder.h"
-#include "fixtures/eventually.h"
 
 namespace {
 
@@ -15,10 +14,8 @@ protected:
 
     /// Returns when the database is done with the package.
     void compose(BaseString* packagePath) {
-        std::atomic<bool> isDone = false;
         database->enqueue(BaseReadOnlyPackage::packageAtPath(packagePath));
-        database->runOnThread([&] { isDone = true; });
-        ASSERT_TRUE(eventually([&] { return isDone.load(); }));
+        MapsFolder::awaitCoarseLevels(database);
     }
     SQLWrapper* sql() { return SQLWrapper::open(file, SQLMode::ReadWrite); }
     int32_t rowCount() {
