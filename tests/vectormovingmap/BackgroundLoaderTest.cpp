@@ -3,6 +3,8 @@
 #include <numbers>
 #include <random>
 
+#include "core/io/BaseFile.h"
+#include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/ChangedSettings.h"
@@ -416,6 +418,17 @@ TEST_F(BackgroundLoader, TheCompleteMapFollowsTheSettingsAndReplacesItsDatabases
     settings.set("show_tile_status"_S, true);
     VectorLoaderAbstract* status = loaderOf(VectorLoaderAbstract::kTileCacheInfo);
     takeUntil([=](BaseDictionary*) { return status->loadedTileCount > 0; });
+}
+
+TEST_F(BackgroundLoader, OnlyTheCompleteMapClearsAwayTheCachesOfAnotherServer) {
+    settings.set("VoskelTileServerURL"_S, "http://127.0.0.1:1"_S);
+    settings.set("notamsOnMap"_S, false);
+    BaseString* foreign = tilesCacheFolderPath()->stringByAppendingPathComponent("tiles_0123abcd_5.db"_S);
+    ASSERT_TRUE(BaseFile::writeStringToFile(foreign, "tiles"_S));
+    start(7);
+    EXPECT_TRUE(BaseFile::fileExistsAtPath(foreign));
+    start(0);
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(foreign));
 }
 
 TEST(VectorEngineLayerData, ReadsTheSheetsEntriesAndFadesBetweenTwoDistances) {

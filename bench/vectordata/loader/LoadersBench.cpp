@@ -108,7 +108,15 @@ private:
     std::mt19937 engine_;
 };
 
+/// Until it has seen a large block freed, the C library gives a worker's heap back to the system after each dense
+/// tile. Four workers then spend two thirds of their time on page faults, and on interrupting each other for them.
+void freeALargeBlock() {
+    std::vector<char> block(16 << 20);
+    benchmark::DoNotOptimize(block.data());
+}
+
 void loadTiles(benchmark::State& state, uint32_t workers) {
+    freeALargeBlock();
     const TemporaryFolder folder;
     const BaseAutoreleaseInstance pool;
     const auto content = static_cast<Content>(state.range(0));

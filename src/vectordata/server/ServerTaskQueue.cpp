@@ -42,9 +42,9 @@ std::shared_ptr<TaskContext> ServerTaskQueue::newAreaContext(BaseString* name, B
     return contexts_[std::string(name->view())] = std::make_shared<TaskContext>(TaskContext{seed, contextCount_++});
 }
 
-bool ServerTaskQueue::hasContextWithSeed(BaseString* name, BaseString* seed) const {
+BaseString* ServerTaskQueue::seedOf(BaseString* name) const {
     const auto found = contexts_.find(name->view());
-    return found != contexts_.end() && objectsAreEqual(found->second->seed, seed);
+    return found != contexts_.end() ? found->second->seed.get() : nullptr;
 }
 
 void ServerTaskQueue::add(ServerTask::Job job, ServerTask::Priority priority, BaseDictionary* arguments,

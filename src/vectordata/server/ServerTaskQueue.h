@@ -74,7 +74,8 @@ class ServerTaskQueue {
 public:
     /// Takes the place of the name's last context, and so cancels that one's tasks.
     std::shared_ptr<TaskContext> newAreaContext(BaseString* name, BaseString* seed = nullptr);
-    bool hasContextWithSeed(BaseString* name, BaseString* seed) const;
+    /// Of the name's present context; null where there is none.
+    BaseString* seedOf(BaseString* name) const;
 
     void add(ServerTask::Job job, ServerTask::Priority priority, BaseDictionary* arguments,
              std::weak_ptr<TaskContext> owner, double delay = 0);

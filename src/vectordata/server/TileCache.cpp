@@ -182,6 +182,13 @@ bool TileCache::distrust(uint32_t id) {
     return true;
 }
 
+void TileCache::distrustAllTiles() {
+    if (!write("UPDATE tiles SET md5=NULL WHERE id >= 0"_S)) return;
+    tagTiles_->intersect(*makeRetained<CompactNumberSet>(std::vector{tileListId}).get());
+    hasUnsavedTiles_ = true;
+    commit();
+}
+
 bool TileCache::remove(uint32_t id) {
     const std::optional<Row> old = row(signedId(id));
     if (!old) return true;

@@ -63,6 +63,8 @@ public:
     void confirm(uint32_t id);
     /// Takes validity and checksum from a tile, so that it will be fetched again.
     bool distrust(uint32_t id);
+    /// Also those of earlier tags, but not the tile list. Commits.
+    void distrustAllTiles();
     bool remove(uint32_t id);
     /// Gives the room of removed tiles back to the disk.
     void vacuum();

@@ -13,6 +13,7 @@
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/server/TaskLog.h"
 #include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDDatabaseServerSourcePair.h"
 
 namespace {
 
@@ -71,11 +72,14 @@ void VDDatabaseServerSource::observeSettings() {
 
 bool VDDatabaseServerSource::open() {
     BaseAutoreleaseInstance pool;
+    if (!openCache()) return false;
     std::lock_guard lock(opening_);
-    return cache_->isOpen() || init();
+    return isStarted() || init();
 }
 
-bool VDDatabaseServerSource::init() {
+bool VDDatabaseServerSource::openCache() {
+    std::lock_guard lock(opening_);
+    if (cache_->isOpen()) return true;
     if (options_ & (Record | Replay)) {
         BaseString* path = taskLogPath_ ? taskLogPath_.get() : cache_->path->stringByReplacingPathExtension("csv"_S);
         const auto begin = options_ & Replay ? TaskLog::beginReplay : TaskLog::beginRecording;
@@ -86,8 +90,10 @@ bool VDDatabaseServerSource::init() {
         }
     }
     logDebug("Using cache file for raster %s", cache_->path.get());
-    if (!cache_->open()) return false;
+    return cache_->open();
+}
 
+bool VDDatabaseServerSource::init() {
     BaseDictionary* metadata = cache_->readMetadata();
     useMetadata(metadata);
     tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,

@@ -15,6 +15,7 @@ class NotificationMessage;
 class TaskLog;
 class TileCache;
 class TileCubic;
+class VDDatabaseServerSourcePair;
 
 enum VDServerLayer : uint32_t {
     kVDServerLayerBaseMap = 0,
@@ -61,7 +62,7 @@ public:
     ~VDDatabaseServerSource() override;
 
     /// Before `open`, for both members of a pair.
-    void setSourcePair(VDDatabaseSourceAbstract* pair);
+    void setSourcePair(VDDatabaseServerSourcePair* pair);
     Pace pace;  ///< may be changed before `open`
 
     bool open() override;
@@ -113,6 +114,7 @@ private:
 
     // Life and the thread
     void observeSettings();
+    bool openCache();
     bool init();
     void subscribeToChanges();
     void threadMethod() override;
@@ -155,7 +157,6 @@ private:
     bool withdrawMacroTiles(const CompactNumberSet& ids);
     void processMacroTile(NotificationMessage& message);
     void deleteMacroTile(NotificationMessage& message);
-    void forgetMacroTiles();
     void requestTilesList();
     TaskResult decodeTilesList();
 
@@ -171,6 +172,7 @@ private:
     bool mayFollowAircraft() const;
     void updateUserLocationArea();
     void updateCurrentRouteArea();
+    bool hasRouteOnDisk();
     void updateUserCachedAreas();
     void refreshAreas();
     CompactNumberSet* tilesOfCurrentAreas();
@@ -195,15 +197,16 @@ private:
     const Retained<CubicTilesInViewFinder> finder_;
     const std::unique_ptr<TileCache> cache_;
     const double startTime_;
-    Weak<VDDatabaseSourceAbstract> pair_;
+    Weak<VDDatabaseServerSourcePair> pair_;
     /// The messages between the members of a pair; null without one.
-    Retained<BaseString> processMacroTileName_, deleteMacroTileName_, cacheIsEmptyName_;
+    Retained<BaseString> processMacroTileName_, deleteMacroTileName_;
     std::mutex opening_;
 
     // Read by any thread.
     ServerTaskQueue tasks_;
     LockedObjectSlot<BaseDictionary> metadata_;
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
+    LockedObjectSlot<BaseString> routeOnDisk_;           ///< the digest of the route whose area is downloaded
     LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
     const Retained<BaseDictionary> areaStatus_ = makeRetained<BaseDictionary>();
     const Retained<BaseDictionary> areaTileLists_ = makeRetained<BaseDictionary>();

@@ -19,8 +19,13 @@ namespace {
 constexpr double aircraftRadius = 100'000, aircraftTolerance = 100;  // metres
 /// Seconds of looking around that share a row of the cache, and so leave it together.
 constexpr double displaySlot = 600;
+constexpr BaseString* routeArea = "#CurrentRoute"_S;
 
 BaseConnectivityManager* network() { return BaseConnectivityManager::sharedManager(); }
+
+BaseString* digestOf(BasePolygonT<BaseGeoPoint>* waypoints) {
+    return BaseMD5::md5HexOfBytes(waypoints->points().data(), waypoints->points().size_bytes());
+}
 
 }  // namespace
 
@@ -54,6 +59,7 @@ void VDDatabaseServerSource::removeArea(BaseString* name) {
 }
 
 void VDDatabaseServerSource::setDownloadStatus(BaseString* name, VDDownloadedStatus status) {
+    if (name->isEqual(routeArea)) routeOnDisk_.set(status == kVDDownloaded ? tasks_.seedOf(name) : nullptr);
     if (areaStatus_->intForKey(name) == status) return;
     areaStatus_->setObjectForKey(status, name);
     NotificationCenter::notify("kMsgVectorDownloadStatusChanged"_S, Dict("area"_S, name, "layer"_S, layer_), this);
@@ -109,7 +115,7 @@ void VDDatabaseServerSource::refreshAreas() {
         updateDisplayAreas();
     }
     if (isDisplaySource()) return;
-    tasks_.newAreaContext("#CurrentRoute"_S);
+    tasks_.newAreaContext(routeArea);
     updateCurrentRouteArea();
     updateUserCachedAreas();
     if (mayFollowAircraft()) tasks_.newAreaContext("#UserLocation"_S);
@@ -122,7 +128,7 @@ void VDDatabaseServerSource::updateDisplayAreas() {
     if (useCount_ == 0 || !finder_) return;
     BaseString* slot = BaseString::stringWithDouble(std::floor(BaseDate::currentTime() / displaySlot));
     const auto update = [&](BaseString* name, const AbstractTilesInViewFinder::TileList& list, Priority priority) {
-        if (!list.digest || tasks_.hasContextWithSeed(name, list.digest)) return;
+        if (!list.digest || objectsAreEqual(tasks_.seedOf(name), list.digest)) return;
         updateArea(name, slot, tileIdsWithAncestors(list.tiles), network()->isInternetAvailable(), priority,
                    tasks_.newAreaContext(name, list.digest));
     };
@@ -140,21 +146,26 @@ void VDDatabaseServerSource::updateUserLocationArea() {
     if (!aircraft_.isValid() || !mayFollowAircraft()) return;
     constexpr BaseString* name = "#UserLocation"_S;
     BaseString* place = formatted("%.2f,%.2f", aircraft_.latitude, aircraft_.longitude);
-    if (tasks_.hasContextWithSeed(name, place)) return;
+    if (objectsAreEqual(tasks_.seedOf(name), place)) return;
     updateArea(name, place, tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)),
                true, Priority::kCurrentPositionDownload, tasks_.newAreaContext(name, place));
 }
 
 void VDDatabaseServerSource::updateCurrentRouteArea() {
-    constexpr BaseString* name = "#CurrentRoute"_S;
     RouteOutline* route = RouteOutline::inUse();
-    if (!route) return removeArea(name);
+    if (!route) return removeArea(routeArea);
     BasePolygonT<BaseGeoPoint>* waypoints = route->getWaypointsPolygon();
-    BaseString* digest = BaseMD5::md5HexOfBytes(waypoints->points().data(), waypoints->points().size_bytes());
-    if (tasks_.hasContextWithSeed(name, digest)) return;
-    updateArea(name, route->getOriginalTimestamp(),
-               tileIdsCovering(corridorAlong(unitVectorsOf(waypoints), routeHalfWidth)),
-               network()->isBroadbandAvailable(), Priority::kCurrentRouteDownload, tasks_.newAreaContext(name, digest));
+    BaseString* digest = digestOf(waypoints);
+    if (objectsAreEqual(tasks_.seedOf(routeArea), digest)) return;
+    CompactNumberSet* tiles = tileIdsCovering(corridorAlong(unitVectorsOf(waypoints), routeHalfWidth));
+    updateArea(routeArea, route->getOriginalTimestamp(), tiles, network()->isBroadbandAvailable(),
+               Priority::kCurrentRouteDownload, tasks_.newAreaContext(routeArea, digest));
+}
+
+/// For any thread. The status would not do: it is that of the last route for as long as a request holds up the source.
+bool VDDatabaseServerSource::hasRouteOnDisk() {
+    RouteOutline* route = RouteOutline::inUse();
+    return route && objectsAreEqual(routeOnDisk_.get(), digestOf(route->getWaypointsPolygon()));
 }
 
 void VDDatabaseServerSource::updateUserCachedAreas() {

@@ -1,10 +1,12 @@
 // Macro tiles. In a pair their contents live in the display source's cache alone, and the macro source keeps a record
 // of what each held. These are two files, which a crash may find at any step. So a record has its checksum, and counts,
 // only after its contents are on disk, and loses it before they go.
+#include <algorithm>
+
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/server/tileMessages.h"
 
 namespace {
@@ -14,24 +16,24 @@ constexpr BaseString* macroMark = "_"_S;
 
 }  // namespace
 
-void VDDatabaseServerSource::setSourcePair(VDDatabaseSourceAbstract* pair) {
+void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;
     processMacroTileName_ = formatted("VDDatabaseServerSource::processMacroTile(%p, data)", pair);
     deleteMacroTileName_ = formatted("VDDatabaseServerSource::deleteMacroTile(%p)", pair);
-    cacheIsEmptyName_ = formatted("kMsgDisplayCacheIsEmpty(%p)", pair);
 }
 
 void VDDatabaseServerSource::joinPair() {
-    if (!processMacroTileName_) return;
+    VDDatabaseServerSourcePair* pair = pair_.get();
+    if (!pair) return;
     if (isDisplaySource()) {
-        if (cache_->isEmpty()) NotificationCenter::notify(cacheIsEmptyName_, nullptr, this);
         NotificationCenter::subscribe(this, processMacroTileName_, &VDDatabaseServerSource::processMacroTile,
                                       NotifySubscriberThread);
         NotificationCenter::subscribe(this, deleteMacroTileName_, &VDDatabaseServerSource::deleteMacroTile,
                                       NotifySubscriberThread);
     } else if (isMacroSource()) {
-        NotificationCenter::subscribe(
-            this, cacheIsEmptyName_, [this](NotificationMessage&) { forgetMacroTiles(); }, NotifySubscriberThread);
+        // The partner's file may have been lost. Only now can that be told: soon it holds the tiles in view again.
+        VDDatabaseServerSource* partner = pair->primary();
+        if (partner->openCache() && partner->cache_->isEmpty()) cache_->distrustAllTiles();
     }
 }
 
@@ -71,19 +73,6 @@ bool VDDatabaseServerSource::withdrawMacroTiles(const CompactNumberSet& ids) {
     for (BaseBuffer* record : records)
         if (!askPartner(deleteMacroTileName_, record)) return false;
     return true;
-}
-
-/// The partner's file was lost or had to begin anew.
-void VDDatabaseServerSource::forgetMacroTiles() {
-    CompactNumberSet* ids = make<CompactNumberSet>(cache_->tagTiles().numbers());
-    ids->remove(TileCache::tileListId);
-    if (ids->isEmpty()) return;
-    for (const uint32_t id : ids->numbers()) {
-        BaseAutoreleaseInstance pool;
-        cache_->distrust(id);
-    }
-    cache_->commit();
-    refreshAreas();
 }
 
 void VDDatabaseServerSource::requestTilesList() {
@@ -133,9 +122,13 @@ void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
 
 void VDDatabaseServerSource::deleteMacroTile(NotificationMessage& message) {
     // Of a damaged record nothing can be found, and it may go.
-    bool isDeleted = true;
+    auto* ids = make<CompactNumberSet>();
     if (auto* macro = decodeMacroTile(message.data->objectForKey<BaseBuffer>("data"_S)))
-        for (const auto& ids : {idsOf(macro->tile_ids), idsOf(macro->empty_tile_ids)})
-            for (const uint32_t id : ids) isDeleted = isDeleted && deleteTile(id);
+        for (const auto& field : {macro->tile_ids, macro->empty_tile_ids})
+            ids->unite(*make<CompactNumberSet>(idsOf(field)));
+    const bool isDeleted = std::ranges::all_of(ids->numbers(), [this](uint32_t id) { return deleteTile(id); });
     message.data->setObjectForKey(isDeleted && cache_->commit(), "done"_S);
+
+    ids->intersect(*tilesOfCurrentAreas());
+    if (!ids->isEmpty()) refreshAreas();  // the view has lost tiles
 }

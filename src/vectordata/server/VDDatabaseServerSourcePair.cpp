@@ -1,7 +1,6 @@
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 
 #include "core/text/Format.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
 
 VDDatabaseServerSourcePair::VDDatabaseServerSourcePair(VDDatabaseServerSource* primary,
                                                        VDDatabaseServerSource* secondary)

@@ -1,8 +1,6 @@
 #pragma once
 
-#include "vectordata/sources/VDDatabaseSourceAbstract.h"
-
-class VDDatabaseServerSource;
+#include "vectordata/server/VDDatabaseServerSource.h"
 
 /// Two tile-server sources of one map as a single source: the primary one fetches the tiles in view and keeps all
 /// tiles, the secondary one fetches large areas as macro tiles and hands their contents over.
@@ -11,6 +9,8 @@ class VDDatabaseServerSource;
 class VDDatabaseServerSourcePair final : public Object<"VDDatabaseServerSourcePair", VDDatabaseSourceAbstract> {
 public:
     VDDatabaseServerSourcePair(VDDatabaseServerSource* primary, VDDatabaseServerSource* secondary);
+
+    VDDatabaseServerSource* primary() const { return primary_; }
 
     /// Both are opened, also when one of them fails.
     bool open() override;
@@ -25,5 +25,5 @@ public:
     SQLWrapper* getDatabase() override { return nullptr; }
 
 private:
-    const Retained<VDDatabaseSourceAbstract> primary_, secondary_;
+    const Retained<VDDatabaseServerSource> primary_, secondary_;
 };

@@ -17,6 +17,7 @@ constexpr BaseString* statusQuery = "VDDatabaseServerSource::getCacheStatus()"_S
 constexpr BaseString* tileQuery = "VDDatabaseServerSource::getCacheInformationAboutTile()"_S;
 constexpr BaseString* genericQuery = "VDDatabaseServerSource::getGenericCacheInformation()"_S;
 constexpr BaseString* queuesQuery = "VDDatabaseServerSource::getTaskQueues()"_S;
+constexpr BaseString* routeQuery = "VDDatabaseServerSource::hasRouteOnDisk()"_S;
 
 BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
     auto* answers = make<BaseDictionary>();
@@ -108,8 +109,9 @@ void VDDatabaseServerSource::answerQueries() {
     answer(queuesQuery, [this](NotificationMessage&) { return tasks_.descriptions(); });
 
     if (isDisplaySource()) return;
+    answer(routeQuery, [this](NotificationMessage&) { return boxed(hasRouteOnDisk()); });
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
-        query.data->setObjectForKey(getDownloadStatusForArea("#CurrentRoute"_S) == kVDDownloaded, "kHaveKnownData"_S);
+        query.data->setObjectForKey(!ask(routeQuery)->allValues()->containsObject(boxed(false)), "kHaveKnownData"_S);
     };
     NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
 }

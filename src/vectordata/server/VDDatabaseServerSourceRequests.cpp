@@ -9,7 +9,7 @@
 #include "geography/tiles/TileCubic.h"
 #include "platform/clock.h"
 #include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 namespace {
@@ -69,9 +69,9 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     metadataContext_ = std::make_shared<TaskContext>();
     useMetadata(metadata);
     if (isMacroSource()) requestTilesList();
+    announceMetadata();  // first: the tiles of large areas take a while to find
     tasks_.newAreaContext("#UserLocation"_S);
     refreshAreas();
-    announceMetadata();
     return kTaskDone;
 }
 

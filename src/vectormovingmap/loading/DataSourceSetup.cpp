@@ -121,6 +121,9 @@ void DataSourceSetup::addCompleteMap() {
 
     for (BaseString* keyPath : {mapType::keyPath, "terrainAwareness"_S, "advisoryOnMap"_S})
         onSettingChange(keyPath, &DataSourceSetup::applyActivationRules);
+
+    // Deletes the caches of other servers. The smaller sets must not: they lack layers that this one needs.
+    VDDatabaseServerSource::getCachePaths();
 }
 
 void DataSourceSetup::setUpBaseMap() {

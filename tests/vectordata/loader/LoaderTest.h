@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/notifications/NotificationCenter.h"
+#include "core/threads/ParallelFor.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
@@ -51,6 +52,20 @@ protected:
     static BaseDictionary* load(VectorLoaderAbstract* loader, TileCubic* tile) {
         loader->beginLoadingPass();
         return loader->loadTile(tile);
+    }
+    /// Whether a worker that has been told to stop gives the tile up.
+    static bool givesUpWhenCancelled(VectorLoaderAbstract* loader, TileCubic* tile) {
+        std::atomic<bool> isGivenUp = false;
+        make<ParallelFor>(1)->run(0, 2, [&](int32_t) {
+            BaseThread::getCurrentThread()->signalStop();
+            try {
+                loader->loadTile(tile);
+            } catch (const BaseThread::ThreadCancelException&) {
+                isGivenUp = true;
+                throw;
+            }
+        });
+        return isGivenUp;
     }
     static TileCubic* tileAt(const BaseGeoPoint& place, int lod) {
         return make<TileCubic>(place.toCartesian().toCubic(anyFace), lod);

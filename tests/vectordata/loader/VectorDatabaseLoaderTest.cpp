@@ -173,6 +173,14 @@ TEST_F(LocalDatabase, AFeatureWithAPositionIsAnIconAndWithARadiusACircleTooAndDa
         EXPECT_NEAR((toDouble(point) - centre).length() * earthRadius, 9260, 2);
 }
 
+TEST_F(LocalDatabase, ACancelledWorkerLeavesItsRowsAndTheDatabaseToTheOthers) {
+    database.addPointTable("points"_S, Aero::Waypoint::className);
+    addWaypoint({8.05, 47.05}, "LSZH"_S, "Airport"_S);
+    auto* loader = loaderOf(VEDataKind::kUserWaypoint);
+    EXPECT_TRUE(givesUpWhenCancelled(loader, tile));
+    EXPECT_THAT(labelsOf(load(loader, tile)), ElementsAre("LSZH"));
+}
+
 TEST_F(LocalDatabase, AreasMayBeStoredAsUnitVectors) {
     BaseArray *x = Array(), *y = Array(), *z = Array();
     for (const BaseGeoPoint& corner : {BaseGeoPoint{8, 47}, {8.1, 47}, {8, 47.1}}) {

@@ -210,6 +210,12 @@ TEST_F(VectorTiles, ADamagedTileIsLeftOutWholeWithOneLineInTheLog) {
     }
 }
 
+TEST_F(VectorTiles, ACancelledWorkerGivesItsTileUpAndSpoilsNoAncestor) {
+    source->store(tile, landscape().encoded());
+    EXPECT_TRUE(givesUpWhenCancelled(loader, descendant(1, 0, 0)));
+    EXPECT_EQ(load(loader, descendant(1, 0, 0))->count(), 3u);
+}
+
 TEST_F(VectorTiles, NoChangeOfATilesBytesHarmsTheLoader) {
     const std::string original(landscape().encoded()->view());
     std::mt19937 random(static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed()) *

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <random>
 
 #include "ServedWorld.h"
@@ -7,12 +9,15 @@
 #include "core/threads/BaseAsyncLambda.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/killWhileWriting.h"
+#include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "vectordata/server/CompactNumberSet.h"
 #include "vectordata/server/tileMessages.h"
 
 namespace {
+
+using testing::HasSubstr;
 
 class ServerAreas : public ServedWorld {
 protected:
@@ -69,6 +74,29 @@ TEST(AreaTiles, CoverEveryPointOfAnAreaAndLittleElse) {
             EXPECT_TRUE(tile->lod < level || distance < radius + tileDiagonal / 2);
         }
     }
+}
+
+TEST(AreaTiles, FollowTheGreatCirclesOfARouteWithLongLegs) {
+    constexpr int level = 9;
+    const BaseGeoPoint zurich{8.5, 47.4}, gander{-54.6, 48.9}, dakar{-17.5, 14.7};
+    UnitVectorPolygon* route = unitVectorsOf(
+        make<BasePolygonT<BaseGeoPoint>>(std::initializer_list<BaseGeoPoint>{zurich, gander, dakar, zurich}));
+    CompactNumberSet* ids =
+        tileIdsOfTiles(VDDatabaseServerSource::tilesCoveringPolygons(corridorAlong(route, routeHalfWidth), level));
+    const auto covers = [&](const CartesianGeoPointT<double>& point) {
+        return ids->contains(static_cast<uint32_t>(make<TileCubic>(point.toCubic(anyFace), level)->packedId()));
+    };
+    int missed = 0;
+    for (std::size_t leg = 0; leg < 3; ++leg) {
+        const auto from = route->pointAt(leg), to = route->pointAt(leg + 1);
+        const auto aside = from.cross(to).normalized() * (0.9 * routeHalfWidth / earthRadius);
+        for (double part = 0; part < 1; part += 0.01) {
+            const auto onLeg = (from * (1 - part) + to * part).normalized();
+            missed += !covers(onLeg) + !covers(onLeg + aside) + !covers(onLeg - aside);
+        }
+    }
+    EXPECT_EQ(missed, 0);
+    EXPECT_FALSE(covers(BaseGeoPoint{-25, 38}.toCartesian())) << "what the route only goes around";
 }
 
 TEST_F(ServerAreas, TheAircraftIsFollowedOnBroadbandAndForTerrainOnAnyNetwork) {
@@ -147,6 +175,44 @@ TEST_F(ServerAreas, FollowTheManagersRouteThroughItsEditsAndNames) {
     manager->clearRoute(true, 0);
     EXPECT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadUnknown));
     EXPECT_TRUE(reaches("South (A-C)"_S, kVDDownloaded));
+}
+
+TEST_F(ServerAreas, ANewRouteDoesNotCountAsCachedWhileASourceIsTooBusyToLookAtIt) {
+    useRoute(make<StraightRoute>("Local"_S, zurich, zurich));
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon(isRouteKnownToBeCached));
+
+    server.setFault("/tiles/get_tiles", Fault::Silence);
+    const std::size_t before = requests("/tiles/get_tiles");
+    lookAt(lima);
+    ASSERT_TRUE(soon([&] { return requests("/tiles/get_tiles") > before; }));
+    EXPECT_TRUE(isRouteKnownToBeCached());
+    useRoute(make<StraightRoute>("Far"_S, zurich, sydney));
+    EXPECT_FALSE(isRouteKnownToBeCached());
+}
+
+TEST_F(ServerAreas, PeersKeepAnAreaAskAboutItAndClearItAway) {
+    const auto ask = [](const char* method, const std::string& arguments = "") {
+        return remoteCall(nullptr, (std::string("VDDatabaseServerSource::") + method).c_str(), arguments.c_str());
+    };
+    ASSERT_TRUE(start());
+    const auto [x, y, z] = zurich.toCartesian();
+    remoteCall(VDCacheAreasSettings::shared(), "addOrUpdateWaypointNeighborhood",
+               formatted(R"(["home", {"x": %f, "y": %f, "z": %f}, 50000])", x, y, z)->utf8());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+
+    EXPECT_THAT(ask("getCacheAreas"), HasSubstr(R"("home")"));
+    EXPECT_EQ(ask("getDownloadStatusForArea", R"(["home"])"), "1");
+    EXPECT_THAT(ask("getCacheStatus"), HasSubstr(R"("home")"));
+    EXPECT_THAT(ask("getTaskQueues"), HasSubstr("get_tiles"));
+    EXPECT_THAT(ask("getCacheInformationAboutTile", formatted(R"(["%S"])", tileAt(zurich)->key())->utf8()),
+                HasSubstr(source->getTileChecksum(tileAt(zurich))->utf8()));
+    EXPECT_THAT(ask("getCacheInformationAboutTile", R"(["no tile"])"), testing::StartsWith("ERROR"));
+    EXPECT_GT(std::stoll(ask("getTotalAutoCacheSize")), 20'000);
+
+    remoteCall(VDCacheAreasSettings::shared(), "removeNeighborhood", R"(["home"])");
+    ask("triggerMaximumCacheShrink");
+    EXPECT_TRUE(soon([&] { return !has(zurich); }));
 }
 
 TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast) {
@@ -259,10 +325,41 @@ TEST_F(MacroTiles, CountOnlyWhileThePartnerHasTheirContents) {
     numberFrom("DROP TRIGGER full"_S);
     ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
     EXPECT_TRUE(has(zurich));
+}
+
+TEST_F(MacroTiles, OfAnyTagAreFetchedAgainWhenThePartnersFileWasLost) {
+    keep("home"_S, zurich);
+    keep("away"_S, sydney);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded) && reaches("away"_S, kVDDownloaded));
+    stop();
+
+    // The same bytes under a new tag, under which only one of the areas is confirmed.
+    VDCacheAreasSettings::shared()->removeNeighborhood("away"_S);
+    publish("second", allTiles("first"));
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(soon([&] { return numberFrom("SELECT current_tag = 'second' FROM bake"_S, 8) == 1; }));
+    settle(macro);
     stop();
 
     BaseFile::writeStringToFile(str(folder.path("0.db")), "a damaged file"_S);
+    keep("away"_S, sydney);
     ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded) && reaches("away"_S, kVDDownloaded));
+    EXPECT_TRUE(has(zurich));
+    EXPECT_TRUE(has(sydney));
+}
+
+TEST_F(MacroTiles, LeaveNoHoleInTheViewWhenTheyGo) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    lookAt(zurich);
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+
+    VDCacheAreasSettings::shared()->removeNeighborhood("home"_S);
+    shrinkFully();
+    ASSERT_TRUE(soon([&] { return numberFrom("SELECT count(*) FROM tiles WHERE id >= 0"_S, 8) == 0; }));
     EXPECT_TRUE(soon([&] { return has(zurich); }));
 }
 

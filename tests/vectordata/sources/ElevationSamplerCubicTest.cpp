@@ -74,6 +74,10 @@ TEST_F(CubicElevation, TheLastTilesStayDecodedUntilTheSourceReplacesThem) {
     EXPECT_EQ(sampler->elevationAtPoint(at(2.5, 0.5)), 77);
     EXPECT_EQ(sampler->elevationAtPoint(at(0.1, 0.1)), 500);
     EXPECT_EQ(sampler->cacheInfo(), 4);
+
+    NotificationCenter::notify("UIApplicationDidReceiveMemoryWarningNotification"_S);
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.1, 0.1)), 500);
+    EXPECT_EQ(sampler->cacheInfo(), 5);
 }
 
 TEST_F(CubicElevation, ADamagedTileHasNoHeightsAndIsLoggedOnce) {
