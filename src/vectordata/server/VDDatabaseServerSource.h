@@ -81,7 +81,7 @@ public:
 
     // Of all open sources, from any thread. Dictionaries hold each source's answer under its path.
 
-    /// The highest that any source has.
+    /// The highest that any source has; but not downloaded while a layer has yet to look at the area.
     static VDDownloadedStatus getDownloadStatusForArea(BaseString* name);
     /// The user's areas, and "#CurrentRoute" while a route is in use.
     static BaseTypedArray<BaseString>* getCacheAreas();

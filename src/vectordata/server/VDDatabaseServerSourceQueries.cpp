@@ -17,12 +17,17 @@ constexpr BaseString* statusQuery = "VDDatabaseServerSource::getCacheStatus()"_S
 constexpr BaseString* tileQuery = "VDDatabaseServerSource::getCacheInformationAboutTile()"_S;
 constexpr BaseString* genericQuery = "VDDatabaseServerSource::getGenericCacheInformation()"_S;
 constexpr BaseString* queuesQuery = "VDDatabaseServerSource::getTaskQueues()"_S;
+constexpr BaseString* areaQuery = "VDDatabaseServerSource::knowsArea()"_S;
 constexpr BaseString* routeQuery = "VDDatabaseServerSource::hasRouteOnDisk()"_S;
 
 BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
     auto* answers = make<BaseDictionary>();
     NotificationCenter::notify(query, answers, subject);
     return answers;
+}
+
+bool allAffirm(BaseString* query, BaseObject* subject = nullptr) {
+    return !ask(query, subject)->allValues()->containsObject(boxed(false));
 }
 
 const RemoteClass<VDDatabaseServerSource> remote{
@@ -60,10 +65,14 @@ void VDDatabaseServerSource::triggerMaximumCacheShrink() {
 }
 
 VDDownloadedStatus VDDatabaseServerSource::getDownloadStatusForArea(BaseString* name) {
+    if (!name) return kVDDownloadUnknown;
     int32_t highest = kVDDownloadUnknown;
     for (auto* areas : ItemsOf<BaseDictionary>(getCacheStatus()->allValues()))
-        highest = std::max(highest, areas->intForKey(orEmpty(name)));
-    return static_cast<VDDownloadedStatus>(highest);
+        highest = std::max(highest, areas->intForKey(name));
+    if (highest != kVDDownloaded) return static_cast<VDDownloadedStatus>(highest);
+    // A source that waits for the server, or has no metadata yet, has not even looked at the area.
+    const bool concernsAll = !name->hasPrefix("#"_S) || name->isEqual("#CurrentRoute"_S);
+    return concernsAll && !allAffirm(areaQuery, name) ? kVDDownloading : kVDDownloaded;
 }
 
 BaseTypedArray<BaseString>* VDDatabaseServerSource::getCacheAreas() {
@@ -109,9 +118,12 @@ void VDDatabaseServerSource::answerQueries() {
     answer(queuesQuery, [this](NotificationMessage&) { return tasks_.descriptions(); });
 
     if (isDisplaySource()) return;
+    answer(areaQuery, [this](NotificationMessage& query) {
+        return boxed(areaStatus_->intForKey(query.sender<BaseString>()) != kVDDownloadUnknown);
+    });
     answer(routeQuery, [this](NotificationMessage&) { return boxed(hasRouteOnDisk()); });
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
-        query.data->setObjectForKey(!ask(routeQuery)->allValues()->containsObject(boxed(false)), "kHaveKnownData"_S);
+        query.data->setObjectForKey(allAffirm(routeQuery), "kHaveKnownData"_S);
     };
     NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
 }

@@ -191,6 +191,21 @@ TEST_F(ServerAreas, ANewRouteDoesNotCountAsCachedWhileASourceIsTooBusyToLookAtIt
     EXPECT_FALSE(isRouteKnownToBeCached());
 }
 
+TEST_F(ServerAreas, NothingCountsAsCachedWhileALayerHasNotEvenItsMetadata) {
+    server.setFault("/tiles/layers/5", Fault::Unavailable);
+    const Retained<Source> terrain = makeSource(5, 0);
+    keep("home"_S, zurich);
+    useRoute(make<StraightRoute>("Local"_S, zurich, zurich));
+    ASSERT_TRUE(terrain->open() && start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded) && reaches("#CurrentRoute"_S, kVDDownloaded));
+    EXPECT_TRUE(soon([] { return Source::getDownloadStatusForArea("home"_S) == kVDDownloading; }));
+    EXPECT_FALSE(isRouteKnownToBeCached());
+
+    server.setFault("/tiles/layers/5", Fault::None);
+    EXPECT_TRUE(soon([] { return Source::getDownloadStatusForArea("home"_S) == kVDDownloaded; }));
+    EXPECT_TRUE(soon(isRouteKnownToBeCached));
+}
+
 TEST_F(ServerAreas, PeersKeepAnAreaAskAboutItAndClearItAway) {
     const auto ask = [](const char* method, const std::string& arguments = "") {
         return remoteCall(nullptr, (std::string("VDDatabaseServerSource::") + method).c_str(), arguments.c_str());
