@@ -47,13 +47,13 @@ TEST_F(ServedTiles, ALoaderThatOpensBeforeTheServerHasAnsweredHearsOfTheTileAndD
 TEST_F(ServedTiles, TheOverlayFollowsATileThatDoesNotExistUpToTheOneThatIsDrawn) {
     ASSERT_TRUE(start());
     lookAt(zurich);
-    std::string text;
-    EXPECT_TRUE(soon([&] {
-        BaseDictionary* results = make<TileCacheInfoLoader>()->loadTile(tileAt(zurich));
-        EXPECT_EQ(results->arrayForKey("cubicLineGrid"_S)->count(), 1u);
-        text = cast<VectorEngineTextData>(results->arrayForKey("cubicLineGridLabel"_S)->lastObject())->text->view();
-        return text.find(tileAt(zurich, 1)->key()->view()) != std::string::npos && !text.ends_with("—\n");
-    }));
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    BaseAutoreleaseInstance pool;
+    BaseDictionary* results = make<TileCacheInfoLoader>()->loadTile(tileAt(zurich));
+    EXPECT_EQ(results->arrayForKey("cubicLineGrid"_S)->count(), 1u);
+    const std::string text(
+        cast<VectorEngineTextData>(results->arrayForKey("cubicLineGridLabel"_S)->lastObject())->text->view());
+    EXPECT_THAT(text, HasSubstr(tileAt(zurich, 1)->key()->utf8()));
     EXPECT_THAT(text, HasSubstr("[sea]: "));
     EXPECT_THAT(text, HasSubstr(formatted("\n\n%S (%u)\n", tileAt(zurich)->key(), idAt(zurich))->utf8()));
     EXPECT_THAT(text, HasSubstr(": non-existent "));
