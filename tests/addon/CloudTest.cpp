@@ -205,6 +205,33 @@ TEST_F(Cloud, ALogoutThatFailsSaysSo) {
     EXPECT_TRUE(services->logout());
 }
 
+TEST_F(Cloud, TheNextUserDoesNotInheritTheCloudSession) {
+    ASSERT_TRUE(logIn());
+    ASSERT_TRUE(services->logout());
+    EXPECT_FALSE(cloud->isSessionOpen());
+    ASSERT_TRUE(logIn());
+
+    answer("/WS/auth/login", R"({"result": "ok", "sessionid": "secret-bob", "token": "secret-bob"})");
+    answer("/cloud/getCloudSession", R"({"result": "ok", "sessionid": "secret-bob", "userid": 8})");
+    services->setToken("secret-bob"_S);
+    ASSERT_TRUE(services->login());
+    EXPECT_EQ(requests("/cloud/getCloudSession").size(), 3u);
+    cloud->setDeviceOutOfSync("club"_S, true);
+    EXPECT_THAT(requests("/cloud/setDeviceOutOfSync"),
+                ElementsAre(R"({"device_id":"Unknown","sessionid":"secret-bob"})"));
+}
+
+TEST_F(Cloud, AnInstalledDocumentIsFoundAgainHoweverItsFolderIsSpelled) {
+    publish(Dict("documents"_S, Array(entry("1.pdf", "1", "/"), entry("2.pdf", "2", "/a/"), entry("3.pdf", "3", "./b"),
+                                      entry("4.pdf", "4", "c//d"), entry("5.pdf", "5", "e\\f"))));
+    ASSERT_TRUE(logIn());
+    apply(cloud->updaterForGroup("club"_S, true, false, false));
+    OrbelkCloudDataPackageUpdater* again = cloud->updaterForGroup("club"_S, true, false, false);
+    EXPECT_EQ(again->localItems->count(), 5u);
+    EXPECT_EQ(again->pendingChangesCount(), 0);
+    EXPECT_TRUE(eventually([&] { return !requests("/cloud/setMemberDataPackage").empty(); }));
+}
+
 TEST_F(Cloud, MethodsGiveTheirResultOrAnError) {
     const auto call = [&] {
         BaseString* error = "untouched"_S;

@@ -166,6 +166,18 @@ TEST_F(ContentPackages, MayConsistOfOthersButNotOfThemselves) {
     EXPECT_FALSE(addon->hasLocalResources());
 }
 
+TEST_F(ContentPackages, AreNotCalledInstalledWhileAPartIsUnknownOrMissing) {
+    answer("/catalog/de/getBundleForKey/top", R"({"bundles": [{"key": "top.a", "bundles": [{"key": "top.a.b"}]}]})");
+    auto* addon = BaseInstalledAddon::addonWithKey("top"_S);
+    EXPECT_FALSE(addon->loadCatalogDetailsIfNeeded());
+    EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
+
+    offer("top.a.b", {{"c", "C"}});
+    EXPECT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    EXPECT_EQ(addon->getAllResources()->count(), 1u);
+    EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
+}
+
 TEST_F(ContentPackages, ACatalogueThatFailsTellsNothing) {
     auto* addon = make<BaseInstalledAddon>("fails"_S);
     for (const char* bundle : {"<html>", "[1]", R"({"name": "but no list of files"})"}) {

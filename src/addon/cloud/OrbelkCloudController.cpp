@@ -87,6 +87,13 @@ void OrbelkCloudController::beginSession(BaseDictionary* reply) {
     cloudProfiles_ = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
 }
 
+void OrbelkCloudController::closeSession() {
+    const Lock lock = scopedLock();
+    clearSession();
+    cloudProfiles_ = false;
+    state_ = NotTried;
+}
+
 void OrbelkCloudController::clearSession() {
     sessionId_ = loginName_ = password_ = userId_ = nullptr;
     productionGroups_ = testGroups_ = sharedEmptyDictionary();

@@ -24,6 +24,8 @@ public:
     /// Opens the session unless it is open: with the token of the web services, else with the name and password that
     /// the host keeps in the settings.
     bool getCloudSession();
+    /// Forgets the session and its groups, so that the next user gets one of their own. The files stay in use.
+    void closeSession();
     CloudSessionState getState() const { return state_; }
     bool isSessionOpen() const { return state_ == CloudSessionState::Open; }
     bool isCloudEnabled() const { return cloudEnabled_; }

@@ -3,6 +3,7 @@
 #include "addon/cloud/OrbelkCloudController.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
+#include "core/io/BaseURL.h"
 #include "core/text/Format.h"
 #include "core/values/BaseDate.h"
 
@@ -10,9 +11,12 @@ namespace {
 
 BaseDictionary* metadataOf(BaseDictionary* entry) { return entry->dictionaryForKey("metadata"_S); }
 
-/// A name may stand on disk otherwise than in a package.
+/// A path may stand on disk otherwise than in a package: encoded, and without "./" or doubled separators.
+BaseString* asOnDisk(BaseString* path) { return BaseURL::normalizedPath(str(fileNames::encodedPath(path->view()))); }
+
 bool isSameOnDisk(BaseString* a, BaseString* b) {
-    return a && b && fileNames::encodedPath(a->view()) == fileNames::encodedPath(b->view());
+    BaseAutoreleaseInstance pool;
+    return a && b && asOnDisk(a)->isEqual(asOnDisk(b));
 }
 
 }  // namespace

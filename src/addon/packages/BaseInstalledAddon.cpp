@@ -110,15 +110,18 @@ bool Addon::loadCatalogDetailsIfNeeded() {
 
 bool Addon::setCatalogDetails(BaseDictionary* details) {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
     if (getCatalogBundleInformation()) return true;
     if (!details) return false;
-    // Without the list of its files a package would pass for complete, whatever it lacks.
+    // Without the list of its files, or that of a part, a package would pass for complete, whatever it lacks.
     BaseArray* files = BaseStoreCatalog::sharedCatalog()->filesOfBundle(key);
     if (!files && details->arrayForKey("bundles"_S)->count() == 0) return false;
-    catalogDetails_.set(details);
+    const auto locked = lock();
     subAddons_->removeAllObjects();
-    for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S)) addSubAddon(bundle);
+    bool arePartsKnown = true;
+    for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S))
+        if (Addon* part = addSubAddon(bundle->stringForKey("key"_S))) arePartsKnown &= part->setCatalogDetails(bundle);
+    if (!arePartsKnown) return false;
+    catalogDetails_.set(details);
     catalogResources_->removeAllObjects();
     for (auto* file : ItemsOf<BaseDictionary>(files))
         catalogResources_->setObjectForKey(file, file->stringForKey("key"_S));
@@ -127,17 +130,17 @@ bool Addon::setCatalogDetails(BaseDictionary* details) {
     return true;
 }
 
-void Addon::addSubAddon(BaseDictionary* details) {
-    Addon* addon = addonWithKey(details->stringForKey("key"_S));
-    if (!addon) return;
-    {
-        static auto& nesting = *new std::mutex();  // or two threads could put two packages into each other
-        const std::lock_guard lock(nesting);
-        if (addon->includes(this))
-            return logWarning("The package %S can't be a part of %S, which it includes", addon->key.get(), key.get());
-        subAddons_->addObjectIfAbsent(addon);
+Addon* Addon::addSubAddon(BaseString* partKey) {
+    Addon* part = addonWithKey(partKey);
+    if (!part) return nullptr;
+    static auto& nesting = *new std::mutex();  // or two threads could put two packages into each other
+    const std::lock_guard lock(nesting);
+    if (part->includes(this)) {
+        logWarning("The package %S can't be a part of %S, which it includes", partKey, key.get());
+        return nullptr;
     }
-    addon->setCatalogDetails(details);
+    subAddons_->addObjectIfAbsent(part);
+    return part;
 }
 
 bool Addon::includes(Addon* addon) {

@@ -79,11 +79,14 @@ private:
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
     bool hasSubAddons() { return subAddons_->count() > 0; }
     bool includes(BaseInstalledAddon* addon);
-    void addSubAddon(BaseDictionary* details);
+    BaseInstalledAddon* addSubAddon(BaseString* partKey);  ///< null when it can be no part
     PackageStateCode stateCode();
     void requestDownloads(const Retained<Resources> BaseInstalledAddon::*resources);
     void forgetVersionsBeforeRemoval(BaseArray* resourceKeys);
     bool removeOwnResource(BaseString* resourceKey);
+    // Both look at all parts, however deep.
+    bool hasAnyResource();
+    bool lacksAnyResource();
     BaseString* installedText();
 
     LockedObjectSlot<BaseDictionary> catalogDetails_;

@@ -41,11 +41,24 @@ BaseString* Addon::getDescription() {
     return downloads > 0 ? formatted("%s - %s", text, downloadingText(downloads)) : text;
 }
 
+bool Addon::hasAnyResource() {
+    const auto locked = lock();
+    for (Addon* part : *subAddons_)
+        if (part->hasAnyResource()) return true;
+    return presentCount_ > 0;
+}
+
+bool Addon::lacksAnyResource() {
+    for (Addon* part : *subAddons_)
+        if (part->lacksAnyResource()) return true;
+    return uninstalledCount() > 0;
+}
+
 BaseString* Addon::installedText() {
     const auto locked = lock();
-    const bool isPresent = presentCount_ > 0 || hasLocalResources();
+    const bool isPresent = hasAnyResource();
     // Of a package that the catalogue has not described, nothing is known to be missing, and nothing to be there.
-    const bool isComplete = uninstalledCount() == 0 && (isPresent || getCatalogBundleInformation());
+    const bool isComplete = !lacksAnyResource() && (isPresent || getCatalogBundleInformation());
     BaseString* text = localizedText(isComplete ? "Installed"_S : isPresent ? "kPartlyInstalled"_S : "Not installed"_S);
     if (presentCount_ > 0) text = formatted("%s, %.1kB", text, totalSize_.load());
     BaseString* released = orEmpty(getCatalogBundleInformation())->stringForKey("release_date"_S);

@@ -117,7 +117,7 @@ BaseDictionary* OrbelkServicesController::sendLogin() {
 }
 
 void OrbelkServicesController::beginSession(BaseDictionary* reply) {
-    sessionId_.set(reply->stringForKey("sessionid"_S));
+    replaceSession(reply->stringForKey("sessionid"_S));
     userName_.set(reply->stringForKey("username"_S));
     email_.set(reply->stringForKey("email"_S));
     token_.set(reply->stringForKey("token"_S));
@@ -133,8 +133,15 @@ void OrbelkServicesController::beginSession(BaseDictionary* reply) {
 void OrbelkServicesController::endSession(ServicesSessionState state) {
     setCredentials(nullptr, nullptr);
     token_.set(nullptr);
-    sessionId_.set(nullptr);
+    replaceSession(nullptr);
     setState(state);
+}
+
+/// The cloud session ends with the one that it was opened in: nobody acts in the name of the user before.
+void OrbelkServicesController::replaceSession(BaseString* sessionId) {
+    BaseString* before = sessionId_.get();
+    sessionId_.set(sessionId);
+    if (before && !objectsAreEqual(before, sessionId)) OrbelkCloudController::sharedInstance()->closeSession();
 }
 
 bool OrbelkServicesController::logout() {

@@ -36,7 +36,7 @@ public:
 
     /// By the access token, else the token, else name and password. Opens the cloud session as well.
     virtual bool login();
-    /// False while the session goes on.
+    /// Closes the cloud session as well. False while the session goes on.
     bool logout();
 
     ServicesSessionState getState() const { return state_; }
@@ -74,6 +74,7 @@ private:
     BaseDictionary* sendLogin();
     void beginSession(BaseDictionary* reply);
     void endSession(ServicesSessionState state);
+    void replaceSession(BaseString* sessionId);
     void stopEventQueue();
 
     LockedObjectSlot<BaseString> baseURL_, login_, password_, token_, accessToken_, accessTokenMethod_;
