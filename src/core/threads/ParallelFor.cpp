@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <limits>
 
 #include "core/logging/BaseException.h"
 #include "core/logging/log.h"
@@ -47,7 +48,8 @@ struct ParallelFor::Loop {
     const int64_t first, end;
     std::atomic<int64_t> next;  // to hand out; may pass the end
     std::atomic<int64_t> left;  // not yet run
-    std::atomic<double> lastProgress = monotonicSeconds();
+    /// No other index is due before the first has been reported.
+    std::atomic<double> lastProgress = std::numeric_limits<double>::infinity();
     bool isOver = false;  // all have run, or the rest never will
 
     bool hasIndices() const { return next < end; }
@@ -59,6 +61,7 @@ struct ParallelFor::Loop {
         if (!isDue) return;
         BaseAutoreleaseInstance pool;
         runLoggingExceptions("Progress of ParallelFor", [&] { progress(static_cast<int32_t>(index)); });
+        if (index == first) lastProgress = now;
     }
 };
 

@@ -87,7 +87,10 @@ std::FILE* openFile(std::string_view path, std::string_view mode) {
                     : mustBeNew ? CREATE_NEW
                                 : OPEN_ALWAYS,
                     FILE_ATTRIBUTE_NORMAL, nullptr);
-    if (handle == INVALID_HANDLE_VALUE) return failed(), nullptr;
+    if (handle == INVALID_HANDLE_VALUE) {
+        failed();
+        return nullptr;
+    }
     if (mode.starts_with('w')) SetEndOfFile(handle);  // opening for truncation would refuse hidden files
 
     const int descriptor = _open_osfhandle(reinterpret_cast<intptr_t>(handle), appends ? _O_APPEND : 0);

@@ -168,5 +168,14 @@ TEST(ParallelFor, ReportsTheFirstIndexWhicheverWorkerIsFaster) {
         pool->run(
             0, 8, [](int32_t) {}, [&](int32_t index) { reported.push_back(index); }, 1000);
         ASSERT_EQ(reported, (std::vector{0, 8}));
+
+        std::atomic<int32_t> firstReported = -1;
+        const auto noteFirst = [&](int32_t index) {
+            int32_t none = -1;
+            firstReported.compare_exchange_strong(none, index);
+        };
+        pool->run(
+            0, 8, [](int32_t) {}, noteFirst, 0);
+        ASSERT_EQ(firstReported, 0) << "without an interval";
     }
 }
