@@ -59,7 +59,7 @@ private:
                 tag.number < matcher_.placeOfNumber_.size() ? matcher_.placeOfNumber_[tag.number] : notGathered;
             if (place != notGathered)
                 values_[place] = readValue(reader, *matcher_.gathered_[place]);
-            else if (!reader.skipValue(tag.wireType))
+            else if (!reader.skipValue(tag.wireType) && matcher_.definition_->fieldWithNumber(tag.number))
                 throwException("Unexpected end of data in parseObject"_S);
         }
     }
@@ -82,7 +82,7 @@ private:
 
 StyleMatcher::StyleMatcher(BaseTypedArray<Style>* styles, BaseString* className,
                            std::shared_ptr<FilterCallbacks> callbacks)
-    : callbacks_(std::move(callbacks)) {
+    : callbacks_(std::move(callbacks)), definition_(ProtobufEngine::sharedInstance()->findDefinition(className)) {
     for (Style* style : *styles) filters_.push_back(filterOf(style, className));
 }
 
@@ -93,7 +93,7 @@ StyleMatcher::Filter StyleMatcher::filterOf(Style* style, BaseString* className)
 
     for (const auto& [key, compiled] : *keys->dictionaryForKey("filtmap"_S)) {
         auto* name = static_cast<BaseString*>(key);
-        filter.fields.push_back({placeOfField(className, name, style->filterFields()), Criterion(compiled), name});
+        filter.fields.push_back({placeOfField(name, style->filterFields()), Criterion(compiled), name});
     }
     for (auto* written : keys->itemsForKey<BaseString>("filtfct"_S)) {
         BaseString* name = written->stringByRemovingPrefix("!"_S);
@@ -102,16 +102,15 @@ StyleMatcher::Filter StyleMatcher::filterOf(Style* style, BaseString* className)
     return filter;
 }
 
-uint8_t StyleMatcher::placeOfField(BaseString* className, BaseString* name, BaseBuffer* mask) {
-    const auto* definition = ProtobufEngine::sharedInstance()->findDefinition(className);
-    const auto* entry = definition ? definition->fieldNamed(name) : nullptr;
+uint8_t StyleMatcher::placeOfField(BaseString* name, BaseBuffer* mask) {
+    const auto* entry = definition_ ? definition_->fieldNamed(name) : nullptr;
     if (!entry || entry->first >= mask->length() || !mask->bytes()[entry->first]) return notGathered;
 
     const auto& [number, field] = *entry;
     if (number >= placeOfNumber_.size()) placeOfNumber_.resize(number + 1, notGathered);
     if (placeOfNumber_[number] == notGathered) {
         if (gathered_.size() == mostGathered)
-            throwException(formatted("The styles of %s filter by too many fields", className));
+            throwException(formatted("The styles of %s filter by too many fields", definition_->name.get()));
         placeOfNumber_[number] = static_cast<uint8_t>(gathered_.size());
         gathered_.push_back(&field);
     }

@@ -20,7 +20,8 @@ public:
 
     // Both start at `index` and leave it behind what they find.
 
-    /// A field that the message lacks has its default value. A damaged message is logged and has no style.
+    /// A field that the message lacks has its default value. A damaged message is logged and has no style; as for
+    /// the codec, an unknown field that is cut off only ends it.
     Style* findForMessage(uint8_t lod, BaseBuffer* feature, int& index) const;
     /// An attribute that is missing is not tested.
     Style* findForAttributes(uint8_t lod, BaseDictionary* attributes, int& index) const;
@@ -49,12 +50,13 @@ private:
     };
 
     Filter filterOf(Style* style, BaseString* className);
-    uint8_t placeOfField(BaseString* className, BaseString* name, BaseBuffer* mask);
+    uint8_t placeOfField(BaseString* name, BaseBuffer* mask);
     template <class Test>
     Style* find(uint8_t lod, int& index, Test accepts) const;
     static bool evaluateFilter(const Filter& filter, FieldValues& values, BaseBuffer* feature);
 
     const std::shared_ptr<FilterCallbacks> callbacks_;
+    const protobuf::StructDefinition* const definition_;  ///< null for a section without messages
     std::vector<Filter> filters_;
     std::vector<const protobuf::FieldDefinition*> gathered_;
     std::vector<uint8_t> placeOfNumber_;  ///< by field number

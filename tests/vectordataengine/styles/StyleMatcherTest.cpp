@@ -146,6 +146,11 @@ TEST_F(StyleMatcherTest, ADamagedFeatureIsLoggedAndHasNoStyle) {
         EXPECT_TRUE(stylesOfBytes(waypoint, bytesOf(bytes), 8).empty());
         EXPECT_EQ(log.count("Unexpected"), 1);
     }
+    BaseBuffer* withCutUnknownField = bytesOf(
+        "\x12\x04"
+        "Bern"
+        "\xE2\x01\x7F");
+    EXPECT_EQ(stylesOfBytes(waypoint, withCutUnknownField, 8).size(), 2u);
 }
 
 TEST_F(StyleMatcherTest, AgreesWithDecodedDictionariesAndSurvivesNoise) {
