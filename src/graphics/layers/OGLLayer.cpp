@@ -138,6 +138,7 @@ LayerPoint OGLLayer::convertPointFromSuperlayer(const LayerPoint& point) const {
 void OGLLayer::setHidden(bool hidden) {
     if (hidden == isHidden()) return;
     set(Hidden, hidden);
+    if (!hidden && cacheNeedsUpdate()) invalidateCachedContent();  // the frames meanwhile have passed its caches over
     setNeedsDisplay();  // also of a cache: it has heard of no change while it was hidden
     if (superlayer_) superlayer_->setNeedsDisplay();
 }

@@ -150,7 +150,9 @@ void OGLTextLayer::breakForEngine(Paragraph& paragraph) {
     paragraph.lineHeight = font->pixelSize;
     for (std::size_t i = 0; i <= count; ++i) {
         const std::size_t start = i > 0 ? breaks[i - 1] : 0, end = i < count ? breaks[i] : text.size();
-        const std::string_view line = text.substr(start, end - start);
+        std::string_view line = text.substr(start, end - start);
+        // What it was broken at takes no room, or the line would stand off the middle and off the right edge.
+        if (i < count && (line.ends_with(' ') || line.ends_with('\n'))) line.remove_suffix(1);
         paragraph.lines.push_back({str(line), font->textSize(line).width});
     }
 }

@@ -125,6 +125,18 @@ TEST_F(LayerDrawing, ACacheIsDrawnAnewOnlyAfterAChangeInIt) {
     EXPECT_EQ(frame().ink(P::Red).box, (Box{5, 5, 6, 7})) << "smaller than any texture";
 }
 
+TEST_F(LayerDrawing, ACacheThatChangedInAHiddenLayerIsUsedAgainOnceThatShows) {
+    OGLLayer* panel = add(view, {0, 0, 200, 200});
+    auto* cached = add<CountingLayer>(panel, {10, 10, 100, 100}, rgba(1, 0, 0));
+    cached->setCachesContent(true);
+    panel->setHidden(true);
+    frame(OnCanvas);
+    panel->setHidden(false);
+    frame();
+    EXPECT_EQ(frame().at(50, 50), P::red);
+    EXPECT_EQ(cached->drawings, 1);
+}
+
 TEST_F(LayerDrawing, TheCanvasClipsToWhatALayerAsksFor) {
     /// Clips its sublayers.
     class Clipping final : public OGLLayer {
@@ -175,6 +187,21 @@ TEST_F(LayerDrawing, TextIsAlignedAndWrappedAlikeBothWays) {
             EXPECT_NEAR(box.y1, c.top, 1);
             EXPECT_GT(picture.ink(P::Green).amount, 200);
         }
+}
+
+TEST_F(LayerDrawing, WhatALineBreaksAtTakesNoRoomInIt) {
+    auto* label = add<OGLTextLayer>(view, {60, 60, 100, 120});
+    label->setFont(boldFont(20));
+    label->setAlignment(OGLTextLayer::Right);
+    label->setWrapping(OGLText::WordWrap);
+    for (const Way way : {ThroughEngine, OnCanvas}) {
+        const auto leftEdgeOf = [&](BaseString* text) {
+            label->setString(text);
+            return frame(way).ink(P::Red).box.x0;
+        };
+        EXPECT_EQ(leftEdgeOf("HHHH HHH"_S), leftEdgeOf("HHHH"_S)) << way;
+        EXPECT_EQ(leftEdgeOf("HHHH\nH"_S), leftEdgeOf("HHHH"_S)) << way;
+    }
 }
 
 TEST_F(LayerDrawing, AButtonLaysOutItsTitleAndPicture) {

@@ -131,3 +131,10 @@ TEST(BaseFTString, MeasuresAndAlignsItsLines) {
     string->setFont(nullptr);
     EXPECT_TRUE(string->glyphs().empty());
 }
+
+TEST(BaseFTString, KerningMovesALetterTowardsTheOneBefore) {
+    const auto secondX = [](BaseString* text) {
+        return make<BaseFTString>(text, BaseFTFont::fontWithResourceName(regular, 100))->glyphs()[1].x;
+    };
+    EXPECT_LE(secondX("AV"_S), secondX("AH"_S) - 3);
+}
