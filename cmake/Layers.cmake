@@ -7,16 +7,11 @@ else()
     set(OTHER_SYSTEM windows)
 endif()
 
-# add_layer(NAME USES target...): src/NAME with all its sources; a folder that is still empty is passed over.
+# add_layer(NAME USES target...): src/NAME with all its sources.
 function(add_layer name)
     cmake_parse_arguments(LAYER "" "" "USES" ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
     list(FILTER sources EXCLUDE REGEX "/src/platform/${OTHER_SYSTEM}/")
-    if(NOT sources)
-        add_library(${name} INTERFACE)
-        target_link_libraries(${name} INTERFACE ${LAYER_USES})
-        return()
-    endif()
     add_library(${name} OBJECT ${sources})
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/include)
     target_link_libraries(${name} PUBLIC ${LAYER_USES} PRIVATE vendramix_warnings)
