@@ -108,25 +108,26 @@ local T = themes.light
 local function palette()
     return {
         --             day       night     satellite
-        water      = T(0xA3C0D6, 0x2A3A4F),
-        river      = T(0x8FB3CF, 0x33485F),
-        builtUp    = T(0xCDBF9F, 0x6B665A),
-        road       = T(0xA6978B, 0x6E6862),
-        lane       = T(0xB0A79E, 0x656360),
-        railway    = T(0x7A7A7A, 0x3C3E42),
-        frontier   = T(0x8E7F94, 0x93899C, 0xE8E0C0),
-        province   = T(0xAFA9B2, 0x6F6D78, 0x80E8E0C0),
-        grid       = T(0xD0405060, 0xD8C0C8D0, 0xD0FFFFFF),
+        water      = T(0x98BADA, 0x15243A),
+        river      = T(0x7FA9D2, 0x34506E),
+        builtUp    = T(0xD8C690, 0x4E4836),
+        road       = T(0xA6978B, 0x5E5852),
+        lane       = T(0xB0A79E, 0x504E4B),
+        railway    = T(0x606060, 0x74767A),
+        frontier   = T(0x8E7F94, 0x7C7486, 0xE8E0C0),
+        province   = T(0xA8A0AA, 0x54535C, 0x80E8E0C0),
+        grid       = T(0xD0405060, 0xE4C0C8D0, 0xD0FFFFFF),
 
-        place      = T(0x3C3F44, 0xC8CCD2, 0xF2F2F2),
-        smallPlace = T(0x50545A, 0xB6BBC2, 0xDEDEDE),
+        place      = T(0x3C3F44, 0xB4B6B4, 0xF2F2F2),
+        smallPlace = T(0x50545A, 0xA4A7A6, 0xDEDEDE),
         region     = T(0x756A7C, 0xA098AA, 0xE8E0C0),
         summit     = T(0x66523C, 0xB5A48C, 0xF0DEC0),
         halo       = T(0x50F4F4EE, 0x4024272C, 0x50101418), -- behind the names on the ground
-        mora       = T(0x4A6C94, 0x8CA4C0, 0xB8D4F4),
+        mora       = T(0x4A6C94, 0x7C94B0, 0xB8D4F4),
 
         aerodrome  = T(0x14287A, 0x1E3590),
         airfield   = T(0x7A1F6B, 0x84286F),
+        fieldName  = T(0x7A1F6B, 0xC4A4C0, 0xF4D4F0),
         navaid     = T(0x0B4F8A),
         fix        = T(0x263238),
         disused    = T(0x6A6F76),
@@ -197,16 +198,16 @@ local function ground()
             -- a fifth darker than the colours below.
             bmax = 1.15, bmid = 0.8, bmin = 0.2,
             colElevTable = { -- each colour holds from its height on, in metres; at most 12
-                T(0xF3FFE9, 0x666F70), -999,
-                T(0xF9FFE9, 0x697171), 300,
-                T(0xFEFFE8, 0x6C7271), 600,
-                T(0xFFFCE4, 0x6F7371), 900,
-                T(0xFFF6DE, 0x727471), 1200,
-                T(0xFFF0D9, 0x757572), 1800,
-                T(0xFBE9D8, 0x797775), 2400,
-                T(0xF6EAE4, 0x7D7B7B), 3000,
-                T(0xF7F5F8, 0x828284), 3600,
-                T(0xFFFFFF, 0x88898D), 4200,
+                T(0xF1FFE2, 0x3A4340), -999,
+                T(0xFAFFE2, 0x3D4541), 300,
+                T(0xFFFFE0, 0x414742), 600,
+                T(0xFFFAD8, 0x464943), 900,
+                T(0xFFF3CE, 0x4B4B44), 1200,
+                T(0xFFEAC6, 0x514E46), 1800,
+                T(0xF9DFC0, 0x58524A), 2400,
+                T(0xF8E8DC, 0x5F5955), 3000,
+                T(0xFCFAFA, 0x676566), 3600,
+                T(0xFFFFFF, 0x707276), 4200,
             },
         },
     }
@@ -292,7 +293,7 @@ local function places()
             order = O(minlod <= 3 and "toponyms" or "small_city"),
             {
                 filtmap = {hidden = false}, file = I(icon), width = width,
-                label = {align = "L", offset = {width / 2 + 2, 1}},
+                label = {align = "B", offset = {0, width / 2 + 4}}, -- the town's aerodrome has its name below
             },
             {filtmap = {hidden = true}},
         }
@@ -372,22 +373,35 @@ local function waypoints(isLightVE)
         style.filtmap.closed_field = true
         return style
     end
+    local codeColor, codeOutline = T(nil, 0xAEBAD6, 0xE4ECFF), T(0x40FFFFFF, 0x1C2028, 0x1C2028)
+    local runway = {filtfct = "has_orientation", file = I"airport", oriented = true}
+    local noRunway = {filtfct = "!has_orientation", file = I"airport_no_rw"}
+    -- Only labels keep each other away. This blank one lies on the symbol, so that no town's name is left half covered;
+    -- being wider than an aerodrome's code, it never displaces one.
+    local roomForSymbol = {
+        text = (" "):rep(12), align = "R", offset = {9, 0}, size = 14, color = codeColor, outline = codeOutline,
+    }
 
     styles.Aero_Waypoint = {
         width = 22, outline = c.White, interactive = true,
-        label = {
-            field = "idtext", align = "TL", size = 14, offset = {10, -2},
-            color = T(nil, 0xC4CFEA), outline = T(nil, 0x1C2028),
-        },
+        label = {field = "idtext", align = "TL", size = 14, offset = {10, -2}, color = codeColor, outline = codeOutline},
 
         open(kind("Airport", {
             order = O"waypoint", color = colour.aerodrome,
             {
                 minlod = 4, width = 32,
-                {filtfct = "has_orientation", file = I"airport", oriented = true},
-                {filtfct = "!has_orientation", file = I"airport_no_rw"},
+                {range = {weight = {from = 1}}, label2 = roomForSymbol, runway, noRunway},
+                {
+                    -- Small fields stand back; a strip of which not even the direction is known gets its name late.
+                    range = {weight = {to = 1}}, color = colour.airfield, label = {color = colour.fieldName},
+                    runway, {maxlod = 5, label = false, noRunway}, {minlod = 6, noRunway},
+                },
             },
-            {minlod = 2, maxlod = 3, file = I"small_town", width = 7, label = false}, -- leaves room for the towns
+            {
+                file = I"small_town", width = 7,
+                {lod = 2, label = false}, -- leaves room for the towns
+                {lod = 3, label = {size = 11, offset = {4, -3}}},
+            },
         })),
 
         -- A radio aid often stands on an aerodrome, so their names lie at different corners.
@@ -420,8 +434,8 @@ local function waypoints(isLightVE)
     }
 
     styles.Aero_Mora = {
-        order = O"MORA", minlod = 4, maxlat = 80, color = colour.mora, outline = colour.halo,
-        label = {field = "label", font = italic, size = 20},
+        order = O"MORA", minlod = 4, maxlat = 80, color = colour.mora,
+        outline = T(0xFF000000, 0xFF000000, colour.halo), label = {field = "label", font = italic, size = 18},
     }
 end
 

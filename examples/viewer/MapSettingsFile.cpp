@@ -8,16 +8,13 @@
 
 namespace {
 
-/// Also when it doesn't run: the library files its cache under the server's address.
-constexpr char sampleServer[] = "http://127.0.0.1:34580";
-
 void writeSettings(std::ostream& file, const Options& options) {
     file.precision(12);
     file << std::boolalpha << "Configuration {\n";
-    file << "VoskelTileServerURL = \"" << sampleServer << "\"\n";
-    file << "VoskelNotamURL = \"" << sampleServer << "/notams/get_files\"\n";
-    file << "VoskelServicesMainURL = \"" << sampleServer << "\"\n";
-    file << "VoskelServicesWeatherURL = \"" << sampleServer << "/weather\"\n";
+    file << "VoskelTileServerURL = \"" << options.server << "\"\n";
+    file << "VoskelNotamURL = \"" << options.server << "/notams/get_files\"\n";
+    file << "VoskelServicesMainURL = \"" << options.server << "\"\n";
+    file << "VoskelServicesWeatherURL = \"" << options.server << "/weather\"\n";
     if (options.position) {
         // The library takes exactly 0, 0 for no position at all.
         const double latitude = options.position->latitude;
@@ -29,6 +26,7 @@ void writeSettings(std::ostream& file, const Options& options) {
         file << "darkMode = " << (options.theme == Options::Theme::Night) << '\n';
         file << "map.maptype = " << (options.theme == Options::Theme::Satellite ? 2 : 1) << '\n';
     }
+    if (options.sourceSet) file << "vector_sources_set = " << *options.sourceSet << '\n';
     file << "}\n";
 }
 

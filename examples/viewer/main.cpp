@@ -1,7 +1,6 @@
 // A small host: a window with the map in it.
 
 #include <png.h>
-#include <vendramix.h>
 
 #include <chrono>
 #include <cstdio>
@@ -10,8 +9,7 @@
 #include <utility>
 
 #include "HostSystem.h"
-#include "HostWindow.h"
-#include "MapSettingsFile.h"
+#include "Map.h"
 #include "Options.h"
 
 using namespace std::chrono_literals;
@@ -19,40 +17,10 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-/// The map in the window: passes on what the user does and draws frame after frame.
-class Map final : public HostWindow::Listener {
-public:
-    Map(HostWindow& window, const Options& options) : window_(window) {
-        const MapSettingsFile settings(useOwnDataFolder(), options);
-        library_.reset(mtCreate(nullptr, window.deviceContext(), window.window()));
-        if (!library_) throw std::runtime_error("The map can't be drawn here; ZUN_DEBUGS=stdout tells why.");
-        settings.waitUntilTaken();
-        mtInit(library_.get());
-        windowResized(options.width, options.height);
-    }
-
-    /// False once the user has closed the window.
-    bool drawFrame() {
-        if (!window_.handleEvents(*this)) return false;
-        mtUpdate(library_.get());
-        return true;
-    }
-
-private:
-    void windowResized(int width, int height) override { mtResize(library_.get(), 0, 0, width, height); }
-    void mouseMessage(uint32_t message, uint64_t wParam, int64_t lParam) override {
-        mtHandleWndMsg(library_.get(), message, wParam, lParam);
-    }
-
-    HostWindow& window_;
-    std::unique_ptr<mtLibrary, void (*)(mtLibrary*)> library_{nullptr, mtDestroy};
-};
-
 /// The library draws as often as it is asked to: the pace is the host's.
 void showUntilClosed(Map& map) {
-    constexpr auto frameTime = 16667us;
     for (auto start = Clock::now(); map.drawFrame(); start = Clock::now())
-        std::this_thread::sleep_until(start + frameTime);
+        std::this_thread::sleep_until(start + Map::frameTime);
 }
 
 /// Whether the library's own threads work while the host pauses.

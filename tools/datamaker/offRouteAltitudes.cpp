@@ -1,6 +1,7 @@
 // The minimum off-route altitude of each cell of one degree. The relief grid would make them dangerously low, since it
 // cuts summits off: they come from the highest ground of much larger cells instead.
 
+#include "datamaker/LabelledPlaces.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
 #include "datamaker/sources.h"
@@ -36,6 +37,9 @@ void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
     const std::string source = sources.project + "/highest-ground.tsv";
     const std::vector<TableRow> table = readTable(source);
     if (table.size() != rows) throw SourceError(source, "does not have 64 rows");
+    LabelledPlaces places;
+    addWaypoints(sources, places);
+    addTowns(sources, places);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("mora", "Minimum off-route altitudes"));
@@ -47,7 +51,7 @@ void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
             auto* cell = make<Aero::Mora>();
             cell->label = BaseString::stringWithInt(hundreds);
             cell->safe_altitude = static_cast<float>(hundreds * 100 * metresPerFoot);
-            database.addPoint({west + 0.5, south + 0.5}, cell);
+            database.addPoint(places.freestSpot(west, south), cell);
         }
     database.finish();
 }

@@ -19,6 +19,9 @@ using Picture = WorldGrid<3>;
 constexpr uint32_t side = 1024;
 constexpr int deepestLod = 2, deepestLodOfAlps = 4;
 
+/// Woods are almost black in the source, and the chart's blue and black lines would be lost on them.
+float lightened(uint8_t value) { return 255 * std::pow(value / 255.0f, 0.62f); }
+
 Picture readPicture(const std::string& path) {
     const std::string file = contentsOfSource(path);
     BaseImage* image = BaseImage::decodeJPEG(BaseBuffer::bufferWithBytes(file.data(), file.size()), true);
@@ -29,7 +32,8 @@ Picture readPicture(const std::string& path) {
         static_cast<int>(image->width()), static_cast<int>(image->height()), {halfStep - 180, halfStep - 90}};
     for (uint32_t y = 0; y < image->height(); ++y)
         for (uint32_t x = 0; x < image->width(); ++x)
-            std::copy_n(image->row(y) + x * image->bytesPerPixel(), 3, picture.values[y * image->width() + x].begin());
+            std::ranges::transform(std::span(image->row(y) + x * image->bytesPerPixel(), 3),
+                                   picture.values[y * image->width() + x].begin(), lightened);
     return picture;
 }
 

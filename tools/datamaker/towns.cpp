@@ -1,5 +1,6 @@
 // Towns from Natural Earth: the deeper the level, the smaller the towns that it holds.
 
+#include "datamaker/LabelledPlaces.h"
 #include "datamaker/Shapefile.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
@@ -9,7 +10,7 @@
 namespace {
 
 /// For each level the last rank that it shows.
-constexpr int lastRanks[] = {0, 2, 4, 6, 8, 99};
+constexpr int lastRanks[] = {1, 3, 4, 7, 9, 99};
 
 /// Units across a face, at every level: a town that keeps its very position is not faded out and in again.
 constexpr int64_t faceExtent = 1 << 20;
@@ -42,12 +43,20 @@ void addLevel(int lod, const std::vector<Shape>& towns, TileSet& tiles) {
     }
 }
 
+std::vector<Shape> readTowns(const Sources& sources) {
+    return readShapefile(sources.naturalEarth + "populated_places_simple",
+                         {"name", "nameascii", "pop_max", "scalerank"});
+}
+
 }  // namespace
+
+void addTowns(const Sources& sources, LabelledPlaces& places) {
+    for (const Shape& town : readTowns(sources)) places.add(town.parts[0][0], 4);
+}
 
 void writeTowns(const Sources& sources, const std::string& path) {
     ensureGeoMessagesRegistered();
-    const std::vector<Shape> towns =
-        readShapefile(sources.naturalEarth + "populated_places_simple", {"name", "nameascii", "pop_max", "scalerank"});
+    const std::vector<Shape> towns = readTowns(sources);
     TileSet tiles;
     for (int lod = 0; lod < static_cast<int>(std::size(lastRanks)); ++lod) addLevel(lod, towns, tiles);
 

@@ -1,6 +1,7 @@
 // The aerodromes of the world with their runways, and the waypoints of a GeoJSON file.
 
 #include "datamaker/GeoJSON.h"
+#include "datamaker/LabelledPlaces.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
 #include "datamaker/sources.h"
@@ -118,9 +119,7 @@ std::vector<PlacedWaypoint> readAerodromes(const std::string& path) {
     return aerodromes;
 }
 
-}  // namespace
-
-void writeWaypoints(const Sources& sources, const std::string& path) {
+std::vector<PlacedWaypoint> readWaypoints(const Sources& sources) {
     ensureAeroMessagesRegistered();
     std::vector<PlacedWaypoint> waypoints = readAerodromes(sources.project + "/airports.tsv");
     for (const auto& feature :
@@ -129,10 +128,22 @@ void writeWaypoints(const Sources& sources, const std::string& path) {
         if (waypoints.back().attributes->weight >= std::size(firstLods))
             throw SourceError(feature.place, "has a weight above 2");
     }
-    // The weight is a constant of each table, and not stored in its rows.
+    return waypoints;
+}
+
+}  // namespace
+
+void addWaypoints(const Sources& sources, LabelledPlaces& places) {
+    // The small ones show only in closer views, where everything takes less ground.
+    for (const auto& [position, attributes] : readWaypoints(sources))
+        places.add(position, attributes->weight > 0 ? 8 : 1);
+}
+
+void writeWaypoints(const Sources& sources, const std::string& path) {
+    // The weight is a constant of each table. The rows have it too, since the style sheet sees only them.
     std::vector<PlacedWaypoint> tables[std::size(firstLods)];
-    for (const PlacedWaypoint& waypoint : waypoints)
-        tables[std::exchange(waypoint.attributes->weight, 0)].push_back(waypoint);
+    for (const PlacedWaypoint& waypoint : readWaypoints(sources))
+        tables[waypoint.attributes->weight].push_back(waypoint);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("waypoints", "Aerodromes and waypoints"));

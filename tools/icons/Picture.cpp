@@ -57,10 +57,10 @@ bool Picture::write(const char* path) const {
     return png_image_write_to_file(&image, path, 0, bytes.data(), 0, nullptr);
 }
 
-Picture symbol(int size, const Shape& ink, const Shape& paper) {
+Picture symbol(int size, const Shape& ink, const Shape& paper, const Colour& halo) {
     constexpr double haloWidth = 1.1;
     return Picture(size, size)
         .fill(box(2 * size, 2 * size), shade::clear)
-        .fill(ink.grown(haloWidth) | paper, shade::halo)
+        .fill(ink.grown(haloWidth) | paper, halo)
         .fill(ink, shade::ink);
 }

@@ -36,8 +36,9 @@ private:
 /// white they take a style's colour, where they are grey its outline colour, and where they are black nothing shows.
 namespace shade {
 constexpr Colour ink = rgb(0xFFFFFF), halo = rgb(0x808080), clear = rgb(0x000000);
-}
+constexpr Colour veil = rgb(0x505050);  ///< a halo that lets the ground shine through
+}  // namespace shade
 
 /// A square template with a halo around the ink, which sets it off from any ground. The `paper` is filled with the
 /// halo's colour as well. Best seen at the very size that it is drawn for.
-Picture symbol(int size, const Shape& ink, const Shape& paper = {});
+Picture symbol(int size, const Shape& ink, const Shape& paper = {}, const Colour& halo = shade::halo);

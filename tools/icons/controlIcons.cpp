@@ -32,7 +32,7 @@ struct Coast {
     Shape river = face & line({{-28, -2}, {-17, -1}, {-9, -6}, {-3, -6}, {8, -13}}, 2.2);
 
     Picture framed() const {
-        return Picture(64, 64).fill(face.grown(3.6), {0, 0, 0, 0.3}).fill(face.grown(2.6), white);
+        return Picture(64, 64).fill(face.grown(3.6), {0, 0, 0, 0.3}).fill(face.grown(2.6), rgb(0xA8ADB4));
     }
 };
 
@@ -56,7 +56,7 @@ Picture photographButton() {
         .fill(coast.face, rgb(0x66803F), rgb(0x476B35))
         .fill(woods, rgb(0x36552B))
         .fill(coast.hills, rgb(0x8B7B58))
-        .fill(snow, rgb(0xEDEFF0))
+        .fill(snow, rgb(0xC4C8CC))
         .fill(coast.face & coast.sea.grown(1.5), rgb(0x3C8296))
         .fill(coast.sea | coast.river, rgb(0x2A6490), rgb(0x12305C));
 }

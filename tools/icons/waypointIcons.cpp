@@ -9,8 +9,11 @@ namespace {
 constexpr int usualSize = 22, airportSize = 32;
 constexpr double pen = 1.5;
 
+/// These are outlined in white in every theme, so their halo and paper are thin enough not to glare at night.
+Picture veiled(int size, const Shape& ink, const Shape& paper = {}) { return symbol(size, ink, paper, shade::veil); }
+
 Picture outlined(const Shape& figure, const Shape& inside) {
-    return symbol(usualSize, figure.outline(pen) | inside, figure);
+    return veiled(usualSize, figure.outline(pen) | inside, figure);
 }
 
 // Aerodromes
@@ -18,11 +21,11 @@ Picture outlined(const Shape& figure, const Shape& inside) {
 /// The runway points north; the map turns it.
 Picture airportWithRunway() {
     const Shape runway = box(3.4, 22, 0.4);
-    return symbol(airportSize, (ring(7, 2.2) - runway.grown(0.7)) | runway, disc(7));
+    return veiled(airportSize, (ring(7, 2.2) - runway.grown(0.7)) | runway, disc(7));
 }
 
 Picture airportWithoutRunway() {
-    return symbol(airportSize, ring(6, 2.2) | box(2.4, 3.6).at({0, 8}).around(4), disc(6));
+    return veiled(airportSize, ring(4.6, 1.8) | box(1.8, 2.6).at({0, 6.2}).around(4), disc(4.6));
 }
 
 /// A lesser landing place, with a sign of what it is for.
@@ -120,13 +123,13 @@ std::vector<Icon> waypointIcons() {
         {"vor_dme@D2x.png", outlined(box(16, 13.8), hexagon(7.8).outline(1.2) | dot)},
         {"tacan@D2x.png", outlined(hexagon(5.8) | tacanBlocks(5.8), dot)},
         {"vortac@D2x.png", outlined(hexagon(5.8), tacanBlocks(5.8).grown(0.6) | dot)},
-        {"ndb@D2x.png", symbol(usualSize, beacon | dottedRings(), disc(8.4))},
+        {"ndb@D2x.png", veiled(usualSize, beacon | dottedRings(), disc(8.4))},
         {"ndb_dme@D2x.png", outlined(box(16.4, 16.4), beacon | disc(0.85).at({0, 5.3}).around(10))},
         {"rose_vor@D2x.png", compassRose()},
 
         {"fix@D2x.png", outlined(triangle, {})},
         {"significant_point@D2x.png", outlined(triangle, triangle)},
-        {"waypoint@D2x.png", symbol(usualSize, star(4, 9.6, 3.9) - disc(2.2), disc(3))},
+        {"waypoint@D2x.png", veiled(usualSize, star(4, 9.6, 3.9) - disc(2.2), disc(3))},
         {"unknown_point@D2x.png", outlined(disc(4.4), dot)},
     };
 }
