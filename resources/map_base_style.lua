@@ -113,7 +113,7 @@ local function palette()
         builtUp    = T(0xD8C690, 0x4E4836),
         road       = T(0xA6978B, 0x5E5852),
         lane       = T(0xB0A79E, 0x504E4B),
-        railway    = T(0x606060, 0x74767A),
+        railway    = T(0x44464A, 0x94969A),
         frontier   = T(0x8E7F94, 0x7C7486, 0xE8E0C0),
         province   = T(0xA8A0AA, 0x54535C, 0x80E8E0C0),
         grid       = T(0xD0405060, 0xE4C0C8D0, 0xD0FFFFFF),

@@ -23,8 +23,8 @@ END {
     frames("software renderer", "", "frame", 5, 3)
     frames("GALLIUM_NOOP=1", "_undrawn", "frame", 0.5, 3)
     frames("the same in processor time", "_undrawn", "thread", "", "")
-    row("most memory", of["chart", "first_trip"], of["empty", "memory"], "MB",
-        of["chart", "first_trip"] - of["empty", "memory"], "MB more", 300)
-    row("  after a second trip round the world", of["chart", "second_trip"], of["empty", "memory"], "MB",
+    row("most memory", of["chart", "memory"], of["empty", "memory"], "MB",
+        of["chart", "memory"] - of["empty", "memory"], "MB more", 300)
+    row("  after a second trip round the world", of["chart", "second_trip"], of["empty", "held"], "MB",
         100 * (of["chart", "second_trip"] / of["chart", "first_trip"] - 1), "% more than after the first", 5)
 }

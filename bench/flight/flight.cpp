@@ -31,12 +31,12 @@ double processorSecondsOfThisThread() {
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
 }
 
-/// The most that the process has held so far.
-double peakMegabytes() {
+/// Of the process: "VmRSS:" is what it holds, "VmHWM:" the most that it has held.
+double megabytes(std::string_view name) {
     std::ifstream status("/proc/self/status");
     double kilobytes = 0;
     for (std::string word; status >> word;)
-        if (word == "VmHWM:") status >> kilobytes;
+        if (word == name) status >> kilobytes;
     return kilobytes / 1024;
 }
 
@@ -141,13 +141,12 @@ void measureFrames(Pilot& pilot) {
     }
     reportFrames("frame", pilot.wallTimes);
     reportFrames("thread", pilot.processorTimes);
-    report("memory", peakMegabytes());
 }
 
 void measureTrips(Pilot& pilot) {
     for (const char* name : {"first_trip", "second_trip"}) {
         pilot.goRoundTheWorld();
-        report(name, peakMegabytes());
+        report(name, megabytes("VmRSS:"));
     }
 }
 
@@ -169,6 +168,8 @@ void fly(const std::vector<std::string>& words) {
     measureStart(pilot, *window, start);
     if (std::ranges::count(words, "frames")) measureFrames(pilot);
     if (std::ranges::count(words, "trips")) measureTrips(pilot);
+    report("held", megabytes("VmRSS:"));
+    report("memory", megabytes("VmHWM:"));
 }
 
 }  // namespace

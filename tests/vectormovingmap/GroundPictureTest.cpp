@@ -11,7 +11,7 @@
 
 namespace {
 
-/// What the sample world has no source for, drawn with the library's own sheet from 30 km above a made-up valley.
+/// What the sample world has no source for, drawn with the library's own sheet from 12 km above a made-up valley.
 class GroundPicture : public HostedMap {
 protected:
     struct Feature {
@@ -22,7 +22,6 @@ protected:
     GroundPicture() {
         ensureGeoMessagesRegistered();
         ensureOSMMessagesRegistered();
-        settings.set("camera.distance"_S, distance);
     }
 
     void show(const std::vector<Feature>& features) {
@@ -39,9 +38,10 @@ protected:
                 builder.addLines(attributes, {path});
         }
         auto* source = make<TilesInMemory>();
-        source->describe(Dict("data_structure"_S, "cubic_tile"_S, "protobuf_class"_S, "VectorTile.Tile"_S, "min_lod"_S, 0,
-                              "max_lod"_S, 0));
+        source->describe(Dict("data_structure"_S, "cubic_tile"_S, "protobuf_class"_S, "VectorTile.Tile"_S, "min_lod"_S,
+                              0, "max_lod"_S, 0));
         source->store(tile, builder.encoded());
+        settings.set("camera.distance"_S, distance);
         start();
         background()->addSource(make<VectorDatabaseLoader>(source, VectorLoaderAbstract::kOSM));
         settle();
@@ -64,10 +64,10 @@ protected:
     }
 
 private:
-    static constexpr double distance = 30'000;
+    static constexpr double distance = 12'000;
 
     static BaseGeoPoint placeAt(Pixel pixel) {
-        constexpr double degreesPerPixel = distance * 1.1547 / height / 111'200, cosineOfLatitude = 0.682;
+        constexpr double degreesPerPixel = distance * 1.1547 / width / 111'200, cosineOfLatitude = 0.682;
         return {8 + (pixel.x - middle.x) * degreesPerPixel / cosineOfLatitude,
                 47 - (pixel.y - middle.y) * degreesPerPixel};
     }
@@ -109,7 +109,8 @@ TEST_F(GroundPicture, RoadsRailwaysBuiltUpAreasAndPeaksShowByDayAndNightAndLesse
         EXPECT_EQ(inkAcross({70, 260}), 0) << "footways come later";
         EXPECT_GT(inkAcross({70, 300}), inkAcross({70, 340}));
         EXPECT_GT(inkAcross({70, 340}), 0);
-        EXPECT_EQ(colorAt({260, 400}), VectorEngineLuaStyle::sharedInstance()->firstStyle("Geo.BuildupArea"_S)->packedColor());
+        EXPECT_EQ(colorAt({260, 400}),
+                  VectorEngineLuaStyle::sharedInstance()->firstStyle("Geo.BuildupArea"_S)->packedColor());
         EXPECT_GT(inkAcross({70, 60}), 0.5) << "the peak's sign";
     }
 }

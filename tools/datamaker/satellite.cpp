@@ -19,8 +19,11 @@ using Picture = WorldGrid<3>;
 constexpr uint32_t side = 1024;
 constexpr int deepestLod = 2, deepestLodOfAlps = 4;
 
-/// Woods are almost black in the source, and the chart's blue and black lines would be lost on them.
-float lightened(uint8_t value) { return 255 * std::pow(value / 255.0f, 0.62f); }
+/// As through a thin haze: woods are almost black in the source, and blue and black lines would be lost on them.
+float lightened(uint8_t value) {
+    constexpr float haze = 40;
+    return std::lerp(haze, 255.0f, std::pow(value / 255.0f, 0.85f));
+}
 
 Picture readPicture(const std::string& path) {
     const std::string file = contentsOfSource(path);

@@ -139,6 +139,11 @@ TEST_F(BuiltInSheetTest, WaypointsGrowWithTheLevel) {
     EXPECT_THAT(icons(name, airport, 4), ElementsAre("airport_no_rw"));
     EXPECT_THAT(icons(name, Dict("type"_S, "Airport"_S, "main_orientation"_S, 140)), ElementsAre("airport"));
     EXPECT_THAT(icons(name, Dict("type"_S, "Airport"_S, "closed_field"_S, true)), ElementsAre("airport_closed"));
+    BaseDictionary* large = Dict("type"_S, "Airport"_S, "weight"_S, 2);
+    EXPECT_THAT(icons(name, large, 5), ElementsAre("airport_no_rw"));
+    EXPECT_NE(stylesOf(name, large, 5).at(0)->label(), nullptr);
+    EXPECT_EQ(stylesOf(name, airport, 5).at(0)->label(), nullptr);
+    EXPECT_NE(stylesOf(name, airport, 6).at(0)->label(), nullptr);
     EXPECT_THAT(icons(name, Dict("type"_S, "VOR"_S), 5), ElementsAre("vor"));
     EXPECT_THAT(icons(name, Dict("type"_S, "VOR"_S), 6), ElementsAre("vor", "rose_vor"));
 }
