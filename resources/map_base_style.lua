@@ -134,7 +134,8 @@ local function palette()
         rose       = T(0x300B4F8A, 0x409CBCE0, 0x30C8E0FF),
 
         hazard     = T(0xD01818),
-        activity   = T(0xD9620F),
+        activity   = T(0xD9620F, 0xB05410),
+        sign       = T(0xFFFFFF, 0xBCBCBC), -- around and on the signs of NOTAMs, activities and weather
         route      = T(0xD11BA5),
     }
 end
@@ -376,21 +377,26 @@ local function waypoints(isLightVE)
     local codeColor, codeOutline = T(nil, 0xAEBAD6, 0xE4ECFF), T(0x40FFFFFF, 0x1C2028, 0x1C2028)
     local runway = {filtfct = "has_orientation", file = I"airport", oriented = true}
     local noRunway = {filtfct = "!has_orientation", file = I"airport_no_rw"}
-    -- Only labels keep each other away. This blank one lies on the symbol, so that no town's name is left half covered;
-    -- being wider than an aerodrome's code, it never displaces one.
+    -- Only labels keep each other away. Seen from afar an airport stands on its town's name, which this blank label
+    -- then hides rather than leave it half covered. Of two waypoint labels the narrower wins, so codes stay.
     local roomForSymbol = {
         text = (" "):rep(12), align = "R", offset = {9, 0}, size = 14, color = codeColor, outline = codeOutline,
     }
 
     styles.Aero_Waypoint = {
         width = 22, outline = c.White, interactive = true,
-        label = {field = "idtext", align = "TL", size = 14, offset = {10, -2}, color = codeColor, outline = codeOutline},
+        label = {
+            field = "idtext", align = "TL", size = 14, offset = {10, -2}, color = codeColor, outline = codeOutline,
+        },
 
         open(kind("Airport", {
             order = O"waypoint", color = colour.aerodrome,
             {
                 minlod = 4, width = 32,
-                {range = {weight = {from = 1}}, label2 = roomForSymbol, runway, noRunway},
+                {
+                    range = {weight = {from = 1}},
+                    {maxlod = 4, label2 = roomForSymbol, runway, noRunway}, {minlod = 5, runway, noRunway},
+                },
                 {
                     -- Small fields stand back; a strip of which not even the direction is known gets its name late.
                     range = {weight = {to = 1}}, color = colour.airfield, label = {color = colour.fieldName},
@@ -416,7 +422,7 @@ local function waypoints(isLightVE)
         waypoint("SeaplaneBase",     "seaplane_base",     colour.aerodrome, 4),
         waypoint("GliderField",      "glider_field",      colour.airfield,  5),
         waypoint("UlmField",         "ulm_field",         colour.airfield,  5),
-        waypoint("BalloonField",     "balloon_field",     colour.airfield,  5),
+        waypoint("BalloonField",     "balloon_field",     colour.airfield,  6),
         open(waypoint("Helipad",     "helipad",           colour.aerodrome, 6)),
         waypoint("OilRig",           "oil_rig",           colour.fix,       5),
         closed(waypoint("Airport",   "airport_closed",    colour.disused,   5)),
@@ -497,14 +503,14 @@ local function notams()
         }
     end
     local function edge(filtmap, icon)
-        return {
-            filtmap = filtmap, file = null, width = 2, label = aspc_outline_icon(icon), NotamColors "new_notam",
-        }
+        local active, inactive = NotamColors "new_notam"
+        active.right = T(nil, {width = 3, color = 0xB09088, file = null}) -- the line alone is as dark as the ground
+        return {filtmap = filtmap, file = null, width = 2, label = aspc_outline_icon(icon), active, inactive}
     end
     local facilities, obstacles, warnings = "[LMFINY].|PI|PD|ST|SP", "OB|OL", "[WR]."
 
     styles.Aero_Notam = {
-        interactive = true, file = I"warning", width = 22, minlod = 4,
+        interactive = true, file = I"warning", outline = colour.sign, width = 22, minlod = 4,
         {
             filtfct = {"!expired"}, width = 44, color = c.Red, order = O"iconed_notam",
             {filtmap = {code23 = "OB"}, file = I"obstacle"},
@@ -539,13 +545,13 @@ local function notams()
         edge({mode = "Airspace"}, "warning"),
     }
     styles.Aero_Ashtam = {
-        interactive = true, minlod = 2,
+        interactive = true, outline = colour.sign, minlod = 2,
         {file = I"warning_volcano", width = 22, NotamColors "iconed_notam"},
         edge(nil, "warning_volcano"),
     }
     styles.Aero_Snowtam = {
         interactive = true, minlod = 4, file = I"warning_snow", width = 22, offset = {-14, -14},
-        NotamColors "iconed_notam",
+        outline = colour.sign, NotamColors "iconed_notam",
     }
 end
 
@@ -559,7 +565,8 @@ local function liveContent()
         })
     end
     styles.Aero_AdvisoryActivity = {
-        interactive = true, width = 22, borders = {width = 1.5, file = null}, -- the circle of its radius
+        interactive = true, outline = colour.sign, width = 22,
+        borders = {width = 1.5, file = null}, -- the circle of its radius
         advisoryDef({"kActivityOther", "Unknown"}, "activity_other"),
         advisoryDef("kActivityUAV", "activity_drone"),
         advisoryDef("kActivityAerobatic", "activity_aerobatics"),
@@ -577,6 +584,7 @@ local function liveContent()
 
     styles.Aero_WeatherStation = {
         order = O"WeatherStation", interactive = true, width = 16, offset = {15, 13}, -- beside its aerodrome
+        outline = colour.sign,
         kind("vmc",      {file = I"weather_vmc",      color = 0x1E9640}),
         kind("marginal", {file = I"weather_marginal", color = 0xE89400}),
         kind("imc",      {file = I"weather_imc",      color = colour.hazard}),

@@ -3,6 +3,7 @@
 #include <GL/glew.h>
 #include <gmock/gmock.h>
 
+#include <map>
 #include <set>
 
 #include "core/geometry/MultiPolygonsT.h"
@@ -100,17 +101,21 @@ TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
         {"Fuji", {138.727, 35.361}, 3776},       {"Aoraki", {170.142, -43.595}, 3724},
         {"Teide", {-16.643, 28.272}, 3715},      {"Pico", {-28.399, 38.469}, 2351},
     };
-    SQLWrapper* database = embedded("mora.vtdb"_S);
+    const auto cornerOf = [](BaseGeoPoint at) { return std::pair(std::floor(at.longitude), std::floor(at.latitude)); };
+    std::map<std::pair<double, double>, Retained<Aero::Mora>> cells;
+    uint64_t id = 0;
+    BaseBuffer* data = nullptr;
+    for (SQLCursor row(embedded("mora.vtdb"_S), "SELECT id, data FROM mora"_S, &id, &data); row.hasRow; ++row)
+        cells[cornerOf(CubicGeoPointT<double>::fromMortonID(id).toCartesian().toGeoPoint())] =
+            parseProtobufMessage<Aero::Mora>(data);
+    ASSERT_EQ(cells.size(), 360u * 180) << "each number stands in its own cell";
+
     for (const auto& summit : summits) {
-        const BaseGeoPoint middle{std::floor(summit.position.longitude) + 0.5,
-                                  std::floor(summit.position.latitude) + 0.5};
-        const auto cells = pointsNear<Aero::Mora>(database, "mora", middle, 14);
-        ASSERT_EQ(cells.size(), 1u) << summit.name;
-        EXPECT_GE(cells[0]->safe_altitude, summit.metres + 2000 * foot) << summit.name;
-        EXPECT_NEAR(BaseString::intValue(cells[0]->label) * 100 * foot, cells[0]->safe_altitude, 0.01);
+        const Aero::Mora* cell = cells.at(cornerOf(summit.position));
+        EXPECT_GE(cell->safe_altitude, summit.metres + 2000 * foot) << summit.name;
+        EXPECT_NEAR(BaseString::intValue(cell->label) * 100 * foot, cell->safe_altitude, 0.01);
     }
-    EXPECT_LT(pointsNear<Aero::Mora>(database, "mora", {-40.5, 30.5}, 14).at(0)->safe_altitude, 2500 * foot)
-        << "at sea";
+    EXPECT_LT(cells.at({-41, 30})->safe_altitude, 2500 * foot) << "at sea";
 }
 
 TEST_F(MapData, InventedAirspacesAndWaypointsSayThatTheyAreSamples) {
