@@ -340,45 +340,6 @@ TEST_F(BackgroundLoader, StopsAtAnyMomentOfAPassOrOfItsCancellation) {
     }
 }
 
-TEST_F(BackgroundLoader, EverySourceSetStartsWithItsLoadersAndLoadsAView) {
-    using enum VectorLoaderAbstract::Type;
-    settings.set("VoskelTileServerURL"_S, "http://127.0.0.1:1"_S);
-    settings.set("VoskelNotamURL"_S, "http://127.0.0.1:1"_S);
-    settings.set("notamsOnMap"_S, true);
-    const struct {
-        int32_t set;
-        std::vector<VectorLoaderAbstract::Type> types;
-    } cases[] = {
-        {0,  // weather stations only where the host brings their list along
-         {kAdvisory, kTerrain, kNone, kTileCacheInfo, kHPK, kSatelliteImages, kOSM, kGeoObjects, kMoraGrid, kNotam,
-          kBuiltinWaypoint, kUserWaypoint, kBuiltinAirspaces, kUserAirspace}},
-        {1, {kTerrain}},
-        {2, {kVMap0Borders, kTestLayer}},
-        {3, {}},
-        {4, {kOSM}},
-        {5, {kTerrain}},
-        {6, {kSatelliteImages}},
-        {7, {kGeoObjects}},
-        {8, {kNotam}},
-        {92, {}},  // a developer's own database is missing here
-        {93, {kOSM, kBuiltinWaypoint, kTileCacheInfo}},
-        {94, {kHPK}},
-        {95, {kBuiltinWaypoint}},
-        {96, {}},  // likewise
-        {97, {kUserAirspace}},
-        {98, {kBuiltinAirspaces}},
-    };
-    for (const auto& c : cases) {
-        const BaseAutoreleaseInstance pool;
-        start(c.set);
-        awaitRequests();
-        std::vector<VectorLoaderAbstract::Type> types;
-        for (auto* loader : *background->getSourcesList()) types.push_back(loader->type);
-        EXPECT_EQ(types, c.types) << "set " << c.set;
-        takeView(addLoader());
-    }
-}
-
 TEST_F(BackgroundLoader, TheCompleteMapFollowsTheSettingsAndReplacesItsDatabases) {
     settings.set("VoskelTileServerURL"_S, "http://127.0.0.1:1"_S);
     settings.set("notamsOnMap"_S, false);

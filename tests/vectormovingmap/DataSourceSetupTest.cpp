@@ -55,24 +55,44 @@ protected:
     SampleServer server;
 };
 
-TEST_F(SourceSets, ThoseForDevelopersHaveTheirLoaders) {
+TEST_F(SourceSets, EachStartsWithItsLoadersAndGetsThroughAPass) {
     const struct {
         int32_t set;
         std::vector<VEDataKind> types;
-    } cases[] = {{2, {kVMap0Borders, kTestLayer}},
-                 {6, {kSatelliteImages}},
-                 {8, {kNotam}},
-                 {92, {kSatelliteImages}},
-                 {97, {kUserAirspace}}};
-    VectorDatabaseWriter satellite(std::string(StoragePaths::privateDirectory()->view()) +
-                                   "/development_satellite.vtdb");
-    satellite.addTileTable("tiles"_S);
-    satellite.finish();
-    startSet(0);
-    loaderTypes();  // the user's file is there now
+    } cases[] = {
+        {0,  // weather stations only where the host brings their list along
+         {kAdvisory, kTerrain, kNone, kTileCacheInfo, kHPK, kSatelliteImages, kOSM, kGeoObjects, kMoraGrid, kNotam,
+          kBuiltinWaypoint, kUserWaypoint, kBuiltinAirspaces, kUserAirspace}},
+        {1, {kTerrain}},
+        {2, {kVMap0Borders, kTestLayer}},
+        {3, {}},
+        {4, {kOSM}},
+        {5, {kTerrain}},
+        {6, {kSatelliteImages}},
+        {7, {kGeoObjects}},
+        {8, {kNotam}},
+        {92, {kSatelliteImages}},
+        {93, {kOSM, kBuiltinWaypoint, kTileCacheInfo}},
+        {94, {kHPK}},
+        {95, {kBuiltinWaypoint}},
+        {96, {kNone}},
+        {97, {kUserAirspace}},  // set 0 has made the user's file
+        {98, {kBuiltinAirspaces}},
+    };
+    for (const auto& [file, table] : {std::pair{"satellite", "tiles"_S}, {"tiles", "tiles_compr"_S}}) {
+        VectorDatabaseWriter database(
+            formatted("%S/development_%s.vtdb", StoragePaths::privateDirectory(), file)->utf8());
+        database.addTileTable(table);
+        database.finish();
+    }
+    settings.set("notamsOnMap"_S, true);
     for (const auto& c : cases) {
+        SCOPED_TRACE(c.set);
         startSet(c.set);
-        EXPECT_EQ(loaderTypes(), c.types) << c.set;
+        EXPECT_EQ(loaderTypes(), c.types);
+        auto* witness = make<ScriptedLoader>([](TileAbstract*) { return nullptr; });
+        background()->addSource(witness);
+        EXPECT_TRUE(framesUntil([=] { return witness->loadedTileCount > 0; }));
     }
 }
 

@@ -144,8 +144,7 @@ TEST_F(MapPackages, FollowsTheFolderAndKeepsTheChoicesByName) {
     EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "B"));
     EXPECT_EQ(colorAt(west, 32), Chart::blue);
 
-    // Where an open file can't be deleted, the package stays.
-    if (!BaseFile::deleteFile(added)) return;
+    ASSERT_TRUE(BaseFile::movePath(added, maps.path("C.removed")));
     NotificationCenter::notify("BUNDLE_DID_REMOVE_RESOURCES"_S);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A"));
