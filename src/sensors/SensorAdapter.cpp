@@ -40,6 +40,7 @@ bool SensorAdapter::stop(bool storeAsDefault) {
     if (storeAsDefault) ConfigurationManager::sharedInstance()->setValue(enabledKey(), false);
     if (status_ == Off) return true;
     close();
+    pendingGroups_ = 0;  // else the next start would pass these values off as new
     setStatus(Off);
     return true;
 }

@@ -43,13 +43,17 @@ void SensorsManagerAbstract::startAdapters() {
 
 void SensorsManagerAbstract::stop() {
     BaseAutoreleaseInstance pool;
-    {
-        const Lock lock = scopedLock();
-        if (!isRunning_.exchange(false)) return logWarning("Attempt to stop a sensor manager that was not started...");
-        BaseTimer::cancelTimer(this, updateTimer);
-    }
-    NotificationCenter::notifyOnMainThread("SENSORS_MANAGER_DID_STOP"_S, nullptr, this);
+    if (stopUpdates())
+        NotificationCenter::notifyOnMainThread("SENSORS_MANAGER_DID_STOP"_S, nullptr, this);
+    else
+        logWarning("Attempt to stop a sensor manager that was not started...");
     for (const auto& adapter : adapters) adapter->stop();
+}
+
+bool SensorsManagerAbstract::stopUpdates() {
+    const Lock lock = scopedLock();
+    BaseTimer::cancelTimer(this, updateTimer);
+    return isRunning_.exchange(false);
 }
 
 void SensorsManagerAbstract::stopOnStatusChange(std::function<bool()> isOver) {

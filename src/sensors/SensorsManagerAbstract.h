@@ -18,7 +18,7 @@ public:
     /// Not kept alive. Null stops the manager.
     void setVehicle(Vehicle* vehicle);
     void start();
-    /// Nothing is written once this has returned.
+    /// Nothing is written once this has returned, and all its adapters are off.
     void stop();
     bool isRunning() const { return isRunning_; }
 
@@ -43,6 +43,7 @@ protected:
 
 private:
     void runUpdatePass();
+    bool stopUpdates();  ///< false when there were none
 
     Weak<BaseObject> vehicle_;
     std::atomic<bool> isRunning_ = false;  ///< changes under the lock

@@ -85,7 +85,7 @@ void SensorsModeManager::setMode(Mode mode, bool storeAsDefault, BaseDictionary*
     BaseAutoreleaseInstance pool;
     const Lock lock = scopedLock();
     if (mode == mode_) return;
-    if (manager_ && manager_->isRunning()) manager_->stop();
+    if (manager_) manager_->stop();
     vehicle_->clearValues();
     SensorsManagerAbstract* manager = managerFor(mode, orEmpty(data));
     manager_ = manager;

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "communication/MDnsWrapper.h"
 #include "core/remote/BaseRPC.h"
 #include "core/settings/ConfigurationManager.h"
+#include "fixtures/ChangedSettings.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/ScriptedFlight.h"
 #include "sensors/SensorsManagers.h"
@@ -114,6 +116,16 @@ TEST_F(Sensors, TheNextDeviceTakesOverWithoutTheValuesOfTheLast) {
     EXPECT_STREQ(first->getStringStatus()->utf8(), "off");
 }
 
+TEST_F(Sensors, WhatAnAdapterHeardBeforeItStoppedIsNoNewsAfterwards) {
+    auto* adapter = make<ScriptedAdapter>("device"_S);
+    adapter->start();
+    adapter->report(Dict("lla_wgs"_S, 47.5));
+    adapter->stop();
+    adapter->start();
+    EXPECT_TRUE(adapter->writePendingGroup(SensorGroup::Location, vehicle));
+    EXPECT_THAT(vehicle->value("lla_wgs"_S), testing::IsNan());
+}
+
 TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
     BaseAutoreleaseInstance pool;
     auto *device = make<ScriptedAdapter>("device"_S, 3), *unwanted = make<ScriptedAdapter>("unwanted"_S, 4);
@@ -139,8 +151,10 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
     EXPECT_TRUE(eventually([&] { return own->getAltitude() == 900.5; }));
     simulator->stop();
     EXPECT_FALSE(own->getSensorsManager()->isRunning());
+    simulator->start();
 
     modes->setMode(TrackingReplay, false, Dict("path"_S, "a.gpx"_S));
+    EXPECT_EQ(simulator->getStatus(), SensorAdapter::Off) << "though its manager had stopped before";
     EXPECT_STREQ(replay->replayedPath->utf8(), "a.gpx");
     EXPECT_STREQ(own->getSensorsManager()->getSources()->stringForKey("vsc_cas"_S)->utf8(), "replay");
     replay->setStatus(SensorAdapter::NotConnected);
@@ -161,6 +175,32 @@ TEST_F(Sensors, ALongStandstillInTheBackgroundIsPostedOnce) {
         modes->checkStandstill();
         EXPECT_EQ(*stops, expected);
     }
+}
+
+TEST_F(Sensors, DebugModeTurnsOnceToTheSimulatorOfTheRememberedHost) {
+    if (!MDnsWrapper::sharedMDNSWrapper()) GTEST_SKIP() << "no DNS-SD client in the folders for libraries";
+    ChangedSettings settings;
+    settings.set("xplane.host"_S, "127.0.0.1"_S);
+    for (BaseString* key : {"xplane_v2_host"_S, "xplane_v2_port"_S}) settings.remove(key);
+    BaseAutoreleaseInstance pool;
+    auto* modes = make<SensorsModeManager>();
+    const auto modeAfterAnnouncement = [&] {
+        BaseArray* services = Array(Dict("mdns_service_name"_S, "other"_S, "mdns_host"_S, "10.0.0.1"_S),
+                                    Dict("mdns_service_name"_S, "feed"_S, "mdns_host"_S, "127.0.0.1"_S));
+        NotificationCenter::notify("MDNS_SERVICES_LIST_CHANGED"_S, Dict("services"_S, services));
+        return modes->getMode();
+    };
+    EXPECT_EQ(modeAfterAnnouncement(), HardwareDevices);
+
+    NotificationCenter::notify("DEBUG_MODE_ENABLED"_S);
+    ASSERT_TRUE(eventually([&] { return modeAfterAnnouncement() == Simulation; }));
+    auto* stored = ConfigurationManager::sharedInstance();
+    EXPECT_STREQ(stored->getStringValue("xplane_v2_host"_S)->utf8(), "127.0.0.1");
+    EXPECT_EQ(stored->getIntValue("xplane_v2_port"_S), 4711);
+    EXPECT_FALSE(stored->hasValue("SensorsMode2"_S));
+    modes->setMode(None);
+    EXPECT_EQ(modeAfterAnnouncement(), None);
+    runsUntil([] { return true; });  // the detector's own announcement, which no later test is to hear
 }
 
 TEST(SensorsRemotely, PeersSwitchTheModeAndAskTheAdapters) {

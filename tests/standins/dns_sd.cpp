@@ -1,7 +1,8 @@
 // Stands in for the DNS-SD client of the system: a network with one service that comes and goes, and one that was
-// announced but never answers.
+// announced but never answers. A simulator's service comes and stays.
 
 #include <cstdint>
+#include <string_view>
 
 #include "platform/sockets.h"
 
@@ -42,9 +43,9 @@ constexpr uint32_t isAdded = 2;
 
 }  // namespace
 
-PUBLISHED int32_t DNSServiceBrowse(void** service, uint32_t, uint32_t, const char*, const char*, BrowseReply reply,
+PUBLISHED int32_t DNSServiceBrowse(void** service, uint32_t, uint32_t, const char* type, const char*, BrowseReply reply,
                                    void* context) {
-    auto* operation = new Operation(3);
+    auto* operation = new Operation(std::string_view(type) == "_vsk_js_bridge._tcp" ? 1 : 3);
     operation->browsed = reply;
     operation->context = context;
     *service = operation;

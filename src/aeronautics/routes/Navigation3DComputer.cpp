@@ -46,7 +46,7 @@ public:
             if (b.distance > a.distance) segments->addObject(make<Segment>(a, b, speed, place_, *terrain, context_));
         };
         add(start, levelsOff, first.speed);
-        add(levelsOff, leavesLevel, leg->getGroundSpeed());
+        add(levelsOff, leavesLevel, leg->getSpeedForTimes());
         add(leavesLevel, end, last.speed);
 
         altitude_ = last.reached;
@@ -93,7 +93,7 @@ double timeOf(RouteLeg* leg, Segments* segments) {
     // The segments lead straight to the next waypoint, but a search takes its time too.
     if (leg->getFromWaypoint()->getSARPattern())
         time += (leg->getDistance(false) - ellipsoidDistance(leg->getFromLocation(), leg->getToLocation())) /
-                leg->getGroundSpeed();
+                leg->getSpeedForTimes();
     return time;
 }
 

@@ -149,7 +149,7 @@ void Route::setSelectedLeg(int32_t index, bool notify, bool force, bool pan) {
 
 bool Route::isLastLegSelected() {
     const auto locked = lock();
-    return !isEmpty() && objectsAreEqual(getLastWaypoint(), getWaypointAtIndex(selectedLeg_));
+    return !isEmpty() && selectedLeg_ == getLegCount();
 }
 
 bool Route::isDirect() {

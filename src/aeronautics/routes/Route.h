@@ -18,9 +18,6 @@ public:
     enum class WindMode : int32_t { Global = 0, PerLeg = 1 };
     using Lock = std::unique_lock<std::recursive_mutex>;
 
-    /// 1300 NM. An edit of the route in use that leads beyond it is taken back.
-    static constexpr double longestDistance = 2407600;
-
     Route();
     ~Route() override;
 
@@ -39,6 +36,8 @@ public:
     bool isCloudRoute();
     /// Whether the file at its path may be written and deleted.
     bool hasOwnFile();
+    /// Beyond 1300 NM. Such a route is never written, and an edit that leads there is taken back in the route in use.
+    bool isTooLong();
     /// False also when nothing was modified.
     bool save();
 

@@ -10,9 +10,9 @@
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
 #include "core/objects/Description.h"
-#include "core/text/BaseLocalizationManager.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "core/values/Units.h"
 
 namespace {
 
@@ -55,6 +55,8 @@ bool Route::isCloudRoute() {
 
 bool Route::hasOwnFile() { return isOwnKind(kindOfFile(filePath())) && !isCloudRoute(); }
 
+bool Route::isTooLong() { return getTotalDistance(true) > 1300 * metresPerNauticalMile; }
+
 // Reading
 
 Route* Route::routeWithFile(BaseString* path) {
@@ -62,11 +64,10 @@ Route* Route::routeWithFile(BaseString* path) {
     auto* route = make<Route>();
     route->setFilePath(path);
     if (!route->load()) return nullptr;
-    if (!(route->getTotalDistance(false) > longestDistance)) return pool.keep(route);
+    if (!route->isTooLong()) return pool.keep(route);
 
     if (route->hasOwnFile() && BaseFile::deleteFile(path))
-        postUserMessage("kOverlongRouteDeleted"_S, localizedText("kOverlongRouteDeleted"_S),
-                        localizedText("kOverlongRouteDeletedDetail"_S), 100);
+        postOverlongRouteDeleted();
     else
         logError("The route in %S is too long to be used", path);
     return nullptr;
@@ -185,6 +186,10 @@ bool Route::save() {
 
 bool Route::_saveInternal() {
     if (!hasOwnFile()) return false;
+    if (isTooLong()) {  // the file would be deleted when it is next opened, and with it the last good route
+        logError("The route is too long to be saved in %S", filePath());
+        return false;
+    }
     BaseBuffer *text = serializedBuffer(), *onDisk = BaseFile::contentsAtPath(filePath());
     // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
     return (onDisk && onDisk->view() == text->view()) || BaseFile::writeBufferToPath(filePath(), text);

@@ -85,15 +85,15 @@ bool RouteLeg::computeValues() {
     const double tas = getTrueAirspeed();
     const Wind wind = windAt(flownAltitude());
     double correction = 0;
-    const bool isFlown =
+    canBeFlown_ =
         !std::isnan(tas) && tas != 0 &&
         AirDataComputer::gsAndHeadingFromTasAndWindVector(tas, values_.trueCourse, wind.speed, wind.direction,
                                                           values_.groundSpeed, values_.trueHeading, correction);
-    if (!isFlown) {
+    if (!canBeFlown_) {
         values_.trueHeading = values_.trueCourse;
         values_.groundSpeed = tas;
     }
-    values_.ete = values_.groundSpeed == 0 ? NAN : values_.distance / values_.groundSpeed;
+    values_.ete = canBeFlown_ && values_.groundSpeed > 0 ? values_.distance / values_.groundSpeed : NAN;
     return true;
 }
 
@@ -144,6 +144,11 @@ double RouteLeg::getTrueAirspeed() const {
 
 double RouteLeg::getGroundSpeed() const { return manualOr(values_.manualGroundSpeed, values_.groundSpeed); }
 
+double RouteLeg::getSpeedForTimes() const {
+    const double speed = manualOr(values_.manualGroundSpeed, canBeFlown_ ? values_.groundSpeed : NAN);
+    return speed > 0 ? speed : NAN;
+}
+
 double RouteLeg::getGSFromIASAtAltitude(double ias, double altitude) const {
     constexpr double knots = 1.9438444924406046;
     const double tas = AirDataComputer::tasFromIasAtAltitude(ias, temperatureAt(altitude), altitude);
@@ -156,9 +161,7 @@ double RouteLeg::getGSFromIASAtAltitude(double ias, double altitude) const {
 }
 
 double RouteLeg::getEstimatedTimeEnroute(bool roundToMinutes) const {
-    const double speed = getGroundSpeed();
-    const double seconds =
-        std::ceil(manualOr(values_.manualETE, speed > 0 ? values_.distance / speed : NAN) + extraTime_);
+    const double seconds = std::ceil(manualOr(values_.manualETE, values_.distance / getSpeedForTimes()) + extraTime_);
     return roundToMinutes ? std::ceil(seconds / 60) * 60 : seconds;
 }
 

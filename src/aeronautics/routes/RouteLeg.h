@@ -63,12 +63,15 @@ public:
 
     // What follows from that
 
-    /// False when one of its ends is gone. Where the wind is too strong to fly the leg, it is left out.
+    /// False when one of its ends is gone. Where the wind is too strong to fly the leg, heading and ground speed are
+    /// those of still air, and the leg has no time.
     bool computeValues();
     const Values& values() const { return values_; }
 
     double getTrueCourse() const { return values_.trueCourse; }
     double getGroundSpeed() const;
+    /// The ground speed that times are reckoned with: NaN where the aircraft would never arrive.
+    double getSpeedForTimes() const;
     double getTrueAirspeed() const;
     double getOutsideAirTemperature() const;
     /// A direction of NaN means a head wind.
@@ -106,6 +109,7 @@ private:
     Weak<RouteLeg> previousLeg_;
 
     Values values_;
+    bool canBeFlown_ = true;  ///< in its wind, as last computed
     double extraTime_ = 0;
     std::optional<Wind> wind_;
     const double smo_ = NAN;

@@ -123,6 +123,7 @@ void RouteManager::createRoute(BaseString* name, BaseArray* points) {
     route->setFilePath(Route::pathForName(name));
     route->setName(name);
     route->addWaypointDictionaries(points);
+    if (route->isTooLong()) return postOverlongRouteDeleted();
     route->save();
     setCurrentRoute(route, true);
     presentAlert(localizedText("kNewRoute"_S), localizedText("kNewRouteText"_S), nullptr);
@@ -199,7 +200,9 @@ void RouteManager::beginEditing(bool saveNew) {
 void RouteManager::endEditing() {
     Route* route = getCurrentRoute();
     if (!route) return;
-    if (route->isEmpty()) {
+    if (route->isTooLong()) {
+        route->recomputeGraph();  // takes the edit back
+    } else if (route->isEmpty()) {
         clearRoute(true, 0);
         if (route->hasOwnFile()) BaseFile::deleteFile(route->filePath());
     } else {

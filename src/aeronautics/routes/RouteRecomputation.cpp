@@ -71,7 +71,7 @@ void Route::linkWaypoints() {
 
 void Route::commitGraph() {
     if (!posts_) return;
-    if (getTotalDistance(false) > longestDistance) {
+    if (isTooLong()) {
         {
             const Silence silence(this);  // so the file's own length goes unchecked: it may be too long as well
             load();

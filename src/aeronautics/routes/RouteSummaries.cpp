@@ -49,7 +49,7 @@ void Route::getTotals(double& distance, double& time, bool throughPatternPoints,
             time += leg->getEstimatedTimeEnroute(roundToMinutes);
             continue;
         }
-        const double speed = leg->getGroundSpeed() == 0 ? NAN : leg->getGroundSpeed();
+        const double speed = leg->getSpeedForTimes();
         std::vector<BaseGeoPoint> points = patternPointsOf(leg->getFromWaypoint());
         points.push_back(waypoint->getLocation());
         BaseGeoPoint from = leg->getFromLocation();

@@ -59,7 +59,8 @@ public:
 
 private:
     WeatherToken* decode(std::string_view group) const {
-        if (WeatherToken* station = hasStation_ ? nullptr : decodeStationGroup(group)) return station;
+        // A station with digits in its name isn't recognised, but none comes after the time.
+        if (WeatherToken* station = hasStation_ || issued_ ? nullptr : decodeStationGroup(group)) return station;
         for (const auto decoder :
              {decodeTrendGroup, decodeTimeGroup, decodeWeatherGroup, decodeCloudGroup, decodeWindGroup,
               decodeVisibilityGroup, decodeRunwayVisualRangeGroup, decodeTemperatureGroup, decodeQNHGroup})

@@ -82,7 +82,7 @@ WeatherSource::~WeatherSource() = default;
 
 WeatherObject::FlightCategory WeatherSource::getFlightCategoryForStation(BaseString* identifier) {
     WeatherObject* weather = getWeatherForStation(identifier);
-    return weather ? weather->getFlightCategory() : WeatherObject::unknown;
+    return weather && weather->isValid() ? weather->getFlightCategory() : WeatherObject::unknown;
 }
 
 // The files

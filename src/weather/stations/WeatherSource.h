@@ -23,6 +23,7 @@ public:
 
     /// Null for a station of which nothing is known.
     WeatherObject* getWeatherForStation(BaseString* identifier) { return cache_->objectForKey(identifier); }
+    /// Unknown also once the report is a day old.
     WeatherObject::FlightCategory getFlightCategoryForStation(BaseString* identifier);
 
     /// Where reports are wanted; the radius in metres. Nothing is downloaded before the first call.

@@ -240,7 +240,7 @@ WeatherToken* decodeWeatherGroup(std::string_view group) {
 }
 
 WeatherToken* decodeCloudGroup(std::string_view group) {
-    static constexpr Code ceilings[] = {{"BKN", "broken clouds"}, {"OVC", "overcast"}};
+    static constexpr Code ceilings[] = {{"BKN", "broken clouds"}, {"OVC", "overcast"}, {"VV", "sky obscured"}};
     static constexpr Code openSkies[] = {{"SKC", "sky clear"},
                                          {"FEW", "few clouds"},
                                          {"SCT", "scattered clouds"},

@@ -15,7 +15,8 @@ WeatherToken* decodeValidityGroup(std::string_view group, BaseDate* reference);
 WeatherToken* decodeTrendGroup(std::string_view group);
 /// "+TSRA", "VCFG", "RESN", "WS020/24045KT". Of several codes of one family it names the first, which prevails.
 WeatherToken* decodeWeatherGroup(std::string_view group);
-/// "BKN020CB", "CAVOK". A broken or overcast layer of unknown height has the value -1, other layers 5000.
+/// "BKN020CB", "CAVOK", and "VV002", which is a ceiling too. A ceiling of unknown height has the value -1; a layer that
+/// is none has 5000.
 WeatherToken* decodeCloudGroup(std::string_view group);
 /// "24015G25KT", "VRB02MPS", "180V240"
 WeatherToken* decodeWindGroup(std::string_view group);

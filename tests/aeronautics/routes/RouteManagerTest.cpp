@@ -247,14 +247,39 @@ TEST_F(RouteInUse, TakesBackAnEditThatMakesItTooLongEvenIfItWasBefore) {
     route->addWaypointDictionary(PlannedPoint{atSea(2'500'000)}.dictionary());
     EXPECT_EQ(identifiersOf(route), "A B C D");
 
-    auto* alerts = make<Heard>("_show_user_alert_notification"_S);
-    NotificationCenter::notify("kCoordinateURLCreateRouteAction"_S,
-                               Dict("route_name"_S, "../..\\far"_S, "waypoints"_S, tooLong()->waypointTable(false)));
-    EXPECT_EQ(alerts->all->count(), 1u);
-    EXPECT_EQ(loadedRouteSetting(), "..-..-far.rte");
-    manager()->getCurrentRoute()->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
-    EXPECT_EQ(manager()->getCurrentRoute()->getLegCount(), 1);
+    store(tooLong(), "Trip.rte");
+    route->addWaypointDictionary(PlannedPoint{atSea(2'500'000)}.dictionary());
+    EXPECT_EQ(route->getLegCount(), 1);
     EXPECT_EQ(reverts->all->count(), 2u);
+}
+
+TEST_F(RouteInUse, DraggedTooFarNeverReplacesItsFile) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    const auto dragTooFar = [&] {
+        manager()->setEditMode(true, false);
+        route->getLastWaypoint()->setLocation(atSea(2'500'000), 0);
+    };
+    dragTooFar();
+    manager()->setEditMode(false, false);
+    EXPECT_NEAR(route->getTotalDistance(false), 60'000, 1);
+
+    dragTooFar();
+    folder.endManager();
+    ASSERT_NE(RouteManager::sharedCurrentRoute(), nullptr);
+    EXPECT_NEAR(RouteManager::sharedCurrentRoute()->getTotalDistance(false), 60'000, 1);
+}
+
+TEST_F(RouteInUse, ComesFromALinkUnlessThatLeadsTooFar) {
+    auto *alerts = make<Heard>("_show_user_alert_notification"_S), *messages = make<Heard>("PostMessageNotification"_S);
+    manager();
+    for (Route* linked : {threeLegs(), tooLong()})
+        NotificationCenter::notify("kCoordinateURLCreateRouteAction"_S,
+                                   Dict("route_name"_S, "../..\\far"_S, "waypoints"_S, linked->waypointTable(false)));
+    EXPECT_EQ(identifiersOf(manager()->getCurrentRoute()), "A B C D");
+    EXPECT_EQ(loadedRouteSetting(), "..-..-far.rte");
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(folder.file("..-..-far 1.rte")));
+    EXPECT_EQ(alerts->all->count(), 1u);
+    EXPECT_THAT(idsIn(messages), testing::ElementsAre("kOverlongRouteDeleted"));
 }
 
 TEST_F(RouteInUse, MovesToItsNewNameOnlyOnceItIsSafeThere) {
@@ -344,6 +369,17 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     for (BaseDictionary* data : *zooms->all)
         levels.push_back(std::round(data->doubleForKey("kAutoZoomLevel"_S) * 1852));
     EXPECT_THAT(levels, testing::ElementsAre(35, 115));
+}
+
+TEST_F(ActiveLeg, ARoundTripZoomsInOnItsReturnAndNotBeforeItBegins) {
+    Route* route = use(store(routeThrough({{atSea(0)}, {atSea(40'000)}, {atSea(0)}}), "Round.rte"));
+    auto *zooms = make<Heard>("kRequestAutoZoomInNotification"_S), *pans = make<Heard>("map_view_pan_to_waypoint"_S);
+    flyTo(atSea(-500));
+    EXPECT_EQ(zooms->all->count(), 0u);
+    for (const bool force : {false, false, true}) route->setSelectedLeg(2, true, force, true);
+    EXPECT_EQ(pans->all->count(), 2u);
+    flyTo(atSea(9000));
+    EXPECT_EQ(zooms->all->count(), 1u);
 }
 
 TEST_F(ActiveLeg, ADepartureMoreThanThreeMilesAwayIsPointedOut) {

@@ -250,7 +250,6 @@ TEST_F(RouteLegs, FlyInTheWindThatTheRoutesModeChooses) {
     } cases[] = {
         {0, windFrom(90, 10), windFrom(270, 5), 40, 90},
         {0, windFrom(0, 30), "", 40, 90 - 36.87},
-        {0, windFrom(0, 60), "", 50, 90},  // too strong
         {0, "wind_penalty: 10", windFrom(270, 5), 40, 90},
         {1, windFrom(90, 10), windFrom(270, 5), 50, 90},
         {1, "online_weather_retrieval_time: 1", windFrom(270, 5), 55, 90},
@@ -266,6 +265,28 @@ TEST_F(RouteLegs, FlyInTheWindThatTheRoutesModeChooses) {
         EXPECT_NEAR(leg.groundSpeed, c.groundSpeed, 1e-6) << c.global;
         EXPECT_NEAR(leg.trueHeading, c.heading, 0.01) << c.global;
         EXPECT_NEAR(leg.ete, 20'000 / c.groundSpeed, 1e-3) << c.global;
+    }
+}
+
+TEST_F(RouteLegs, HaveNoTimeInAWindThatIsTooStrongUnlessTheUserTypedASpeed) {
+    for (const bool countsClimbs : {false, true}) {
+        settings.set(climbsCount, countsClimbs);
+        Route* route = storedRoute("{route_global_ias: 50, route_date_of_flight: 0, route_global_models: " +
+                                       withWeather("{" + windFrom(90, 60) + "}") + "}",
+                                   Array(storedWaypoint("A"_S, atSea(0)),
+                                         storedWaypoint("B"_S, atSea(9990), "{wp_leg_values: {leg_man_gs: 10}}"),
+                                         storedWaypoint("C"_S, atSea(30'000), "{wp_leg_values: {}}")));
+        const RouteLeg::Values& leg = route->getLegAtIndex(1)->values();
+        EXPECT_NEAR(leg.groundSpeed, 50, 1e-6);
+        EXPECT_EQ(leg.trueHeading, leg.trueCourse);
+        EXPECT_NEAR(route->getWaypointAtIndex(1)->getTime(), 999, 1);
+        EXPECT_THAT(leg.ete, testing::IsNan());
+        EXPECT_THAT(route->getLastWaypoint()->getTime(), testing::IsNan());
+        for (const bool throughPatterns : {false, true}) {
+            double distance = 0, time = 0;
+            route->getTotals(distance, time, throughPatterns, false);
+            EXPECT_THAT(time, testing::IsNan());
+        }
     }
 }
 

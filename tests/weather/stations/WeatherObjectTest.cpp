@@ -118,6 +118,8 @@ TEST_F(WeatherReports, WholeReportsComeOutInTheirOrder) {
     EXPECT_EQ(textsOf(forecast("TAF AMD KJFK 121130Z 1212/1318 P6SM FM121800 VCSH TEMPO 1220/1224 3SM")),
               "2031-03-12 12:00 to 2031-03-13 18:00 UTC | more than 6 statute miles | From 18:00 | "
               "in the vicinity showers | Temporary | 2031-03-12 20:00 to 2031-03-13 00:00 UTC | 3 statute miles");
+    EXPECT_EQ(textsOf(observed("K1V4 121154Z 2SM FZRA VV002")->currentWeather, 1),
+              "2 statute miles | freezing rain | sky obscured at 200 ft AGL");
     EXPECT_EQ(observed("LSZH 121150Z 24005KT")->currentWeather->count(), 0u);
     EXPECT_EQ(textsOf(forecast("TAF LSZH 1212/1318 9999"), 1), "10km or more") << "a period needs a time of issue";
 }
@@ -155,6 +157,7 @@ TEST_F(WeatherReports, TheLowestCeilingAndVisibilityDecideTheCategory) {
         {"2900 FEW050", imc},
         {"9999 BKN009 OVC050", imc},
         {"9999 BKN///", imc},
+        {"4SM -SN VV005", imc},
         {"9999 FEW030 TEMPO 2000", imc},
         {"10SM CLR RMK OVC002", vmc},
         {"NIL", unknown},

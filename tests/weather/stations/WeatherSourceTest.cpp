@@ -135,6 +135,7 @@ TEST_F(StationWeather, ObservationsOutlastARestartForADay) {
     ASSERT_EQ(source->getFlightCategoryForStation("LSZH"_S), marginal);
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S)->forecastWeather->count(), 4u);
     clock.advance(401);
+    EXPECT_EQ(source->getFlightCategoryForStation("LSZH"_S), unknown);
     start();
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S), nullptr);
 }
