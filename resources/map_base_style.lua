@@ -430,7 +430,7 @@ local function waypoints(isLightVE)
 
         waypoint("Waypoint",         "waypoint",          colour.fix,       4, "BL"),
         waypoint("SignificantPoint", "significant_point", colour.fix,       5, "BL"),
-        waypoint("Fix",              "fix",               colour.fix,       5, "BL"),
+        waypoint("Fix",              "fix",               colour.fix,       6, "BL"),
         waypoint("Unknown",          "unknown_point",     colour.fix,       4, "BL"),
 
         kind(isLightVE and {} or {"VOR", "VOR_DME", "Tacan", "Vortac"}, {
