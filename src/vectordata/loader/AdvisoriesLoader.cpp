@@ -3,9 +3,9 @@
 #include "aeronautics/briefing/PrivateNotamsDatabase.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
-#include "geography/geodesy/GeoCalculus.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/styledShapes.h"
+#include "vectordata/server/areaShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VectorEnginePointData.h"
@@ -13,15 +13,7 @@
 namespace {
 
 BaseString* const activityClass = "Aero.AdvisoryActivity"_S;
-
-BasePolygonT<VEVector3d>* circleAround(const VEVector3d& centre, double radius) {
-    constexpr double tolerance = 30;  // metres
-    auto* circle = make<BasePolygonT<VEVector3d>>();
-    GeoCalculus::appendArc(circle, centre, radius, radius, 0, 359.999, true, tolerance);
-    circle->removeLastPoints(1);
-    circle->closeRing();
-    return circle;
-}
+constexpr double circleTolerance = 30;  // metres
 
 /// Asks the cube itself: the longitudes and latitudes of neighbouring tiles overlap.
 bool holdsPoint(TileCubic* tile, const VEVector3d& point) {
@@ -80,8 +72,9 @@ BaseBuffer* AdvisoriesLoader::featureOf(BaseDictionary* row) const {
 void AdvisoriesLoader::addActivity(BaseDictionary* row, TileCubic* tile, BaseDictionary* results) {
     BaseAutoreleaseInstance pool;
     const VEVector3d centre = BaseGeoPoint::fromDictionary(row).toCartesian();
-    BaseArray* circle =
-        database_->isRadiusEnabled() ? Array(circleAround(centre, PrivateNotamsDatabase::radiusOf(row))) : nullptr;
+    BaseArray* circle = database_->isRadiusEnabled()
+                            ? circleAround(centre, PrivateNotamsDatabase::radiusOf(row), circleTolerance)
+                            : nullptr;
     BaseBuffer* feature = featureOf(row);
 
     StyleList* styles = style->stylesForClass(activityClass);

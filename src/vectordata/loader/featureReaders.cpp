@@ -9,6 +9,7 @@
 #include "geography/geodesy/GeoCalculus.h"
 #include "vectordata/loader/TableReader.h"
 #include "vectordata/loader/styledShapes.h"
+#include "vectordata/server/areaShapes.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/tileSearch.h"
@@ -104,16 +105,10 @@ Polygons* markedAsArea(Polygons* polygons, int64_t rowId, std::span<const long l
 
 /// True to a fifth of a texel of the tile, or to a ten-thousandth of the radius: with thousands of corners, a NOTAM of
 /// 999 NM would become millions of triangles for each tile.
-Polygons* circleAround(const CubicGeoPointT<double>& centre, double radius, const TileCubic* tile) {
+Polygons* circleForTile(const CubicGeoPointT<double>& centre, double radius, const TileCubic* tile) {
     if (std::isnan(centre.u) || radius > 180 * metresPerDegree) throwException("Circle is not on the globe"_S);
     const double tolerance = std::max(0.2 * metresPerDegree * 90 / std::ldexp(1024, tile->lod), radius / 10'000);
-    auto* circle = make<BasePolygonT<VEVector3d>>();
-    GeoCalculus::appendArc(circle, centre.toCartesian(), radius, radius, 0, 359.999, true, tolerance);
-    circle->removeLastPoints(1);
-    circle->closeRing();
-    auto* polygons = make<Polygons>();
-    polygons->addObject(circle);
-    return polygons;
+    return circleAround(centre.toCartesian(), radius, tolerance);
 }
 
 /// Its rows are a `VectorTile::Feature`, which may also be a point or a circle, or a `VectorXyz::Feature`.
@@ -181,7 +176,7 @@ private:
             polygons =
                 feature->polyline->toCartesianMultiPolygons(transforms_[feature->affine_trans_id][feature->face], true);
         } else if (feature->radius > 0) {
-            polygons = circleAround(positionOf(feature->mortonID), feature->radius, tile);
+            polygons = circleForTile(positionOf(feature->mortonID), feature->radius, tile);
         } else {
             polygons = make<Polygons>();
         }

@@ -1,7 +1,5 @@
 #include "vectordata/sources/VDNotamsSource.h"
 
-#include <sqlite3.h>
-
 #include "communication/BaseCurlHttpRequest.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
@@ -9,9 +7,10 @@
 #include "core/io/BaseFile.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/sql/SQLWrapper.h"
+#include "core/sql/inTransaction.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "platform/clock.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
@@ -29,14 +28,6 @@ BaseString* notamTableOf(SQLWrapper* database) {
     return nullptr;
 }
 
-/// True when the work has succeeded and is on disk; otherwise nothing has changed. Readers see no state in between.
-bool inOneTransaction(SQLWrapper* database, const std::function<bool()>& work) {
-    const auto lock = database->scopedLock();
-    if (database->executeQuery("BEGIN"_S) && work() && database->executeQuery("COMMIT"_S)) return true;
-    if (database->connection() && !sqlite3_get_autocommit(database->connection())) database->executeQuery("ROLLBACK"_S);
-    return false;
-}
-
 /// The next poll goes on from that file.
 bool markAsApplied(BaseDictionary* file, SQLWrapper* database, BaseString* table) {
     auto* metadata = make<VectorDatabaseMetadata>(database);
@@ -49,7 +40,7 @@ bool markDownloadedDatabase(BaseDictionary* file, BaseString* path) {
     SQLWrapper* database = SQLWrapper::open(path, SQLMode::ReadWrite);
     if (!database) return false;
     BaseString* table = notamTableOf(database);
-    const bool isMarked = table && inOneTransaction(database, [=] { return markAsApplied(file, database, table); });
+    const bool isMarked = table && inTransaction(database, [=] { return markAsApplied(file, database, table); });
     database->close();
     return isMarked;
 }
@@ -117,11 +108,17 @@ void VDNotamsSource::openDatabase() {
 }
 
 void VDNotamsSource::threadMethod() {
+    double lastRedraw = platform::monotonicSeconds();
     while (isRunning()) {
         bool isAnswered = false;
         runLoggingExceptions("Poll of the NOTAM service", [&] {
             BaseAutoreleaseInstance pool;
             isAnswered = poll();
+            // NOTAMs come into force and expire also in flight, where the service can't be reached.
+            const double now = platform::monotonicSeconds();
+            if (!isAnswered && now - lastRedraw < pauseAfterAnswer) return;
+            lastRedraw = now;
+            redrawAsOfNow();
         });
         waitUntil([this] { return !isHeldByOthers(); }, isAnswered ? pauseAfterAnswer : pauseAfterFailure);
     }
@@ -153,10 +150,13 @@ bool VDNotamsSource::poll() {
     }
 
     if (hasNewDatabase) NotificationCenter::notify("kMsgVectorMetadataDownloaded"_S, nullptr, this);
+    return true;
+}
+
+void VDNotamsSource::redrawAsOfNow() {
     refreshNotamWindow();
     for (WeakRefObject* listener : *listeners)
         NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, listener->getObject()), this);
-    return true;
 }
 
 BaseCurlHttpRequest* VDNotamsSource::newRequest(double timeout) {
@@ -204,7 +204,7 @@ bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
     const auto apply = [&] {
         return applyRows(updates, database, tableName_) && markAsApplied(file, database, tableName_);
     };
-    if (!inOneTransaction(database, apply)) return false;
+    if (!inTransaction(database, apply)) return false;
     if (BaseDictionary* metadata = make<VectorDatabaseMetadata>(database)->valuesOfAllTables()) metadata_.set(metadata);
     return true;
 }

@@ -38,6 +38,7 @@ private:
     void threadMethod() override;
     /// False when the service gave no list of files.
     bool poll();
+    void redrawAsOfNow();
     BaseCurlHttpRequest* newRequest(double timeout);
     /// Tells the host that the network is in use meanwhile. Work that throws has failed.
     bool whileDownloading(const std::function<bool()>& work);

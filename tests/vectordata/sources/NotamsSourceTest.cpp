@@ -191,10 +191,12 @@ TEST_F(NotamsSource, HoldsTheOldStateOrTheNewAfterAKill) {
                 {NotamService::deletion(old), NotamService::deletion(old + 1), rows({id})[0], rows({id + 1})[0]});
         pause = 0;
         if (!source) start(path);
-        comesToHold(std::to_string(id) + " " + std::to_string(id + 1));
+        if (!comesToHold(std::to_string(id) + " " + std::to_string(id + 1)))
+            BaseFile::writeStringToFile(str(path + "/stuck"), ""_S);
     };
     const auto check = [](const std::string& path) {
         BaseAutoreleaseInstance pool;
+        EXPECT_FALSE(BaseFile::fileExistsAtPath(str(path + "/stuck"))) << "it did not go on after the last kill";
         SQLWrapper* database = SQLWrapper::open(str(path + "/notams.vtdb"), SQLMode::ReadWrite);
         ASSERT_TRUE(database);
         int count = 0, span = 0, checksums = 0;

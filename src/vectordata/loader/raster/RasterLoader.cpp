@@ -30,10 +30,9 @@ BaseString* rasterKindNameOf(VEDataKind type) {
     }
 }
 
-/// With four channels, and its first row where v is lowest.
+/// With its first row where v is lowest.
 BaseImage* decodePicture(BaseBuffer* blob) {
     BaseImage* image = BaseImage::imageWithEncodedData(blob);
-    if (image && image->bytesPerPixel() != 4) image = image->subImage(0, 0, image->width(), image->height());
     if (!image) throwException("Blob is no picture"_S);
     return image;
 }

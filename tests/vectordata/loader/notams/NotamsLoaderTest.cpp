@@ -1,13 +1,16 @@
 #include "../LoaderTest.h"
 #include "core/images/BaseImage.h"
 #include "core/objects/Description.h"
+#include "core/text/BaseLocalizationManager.h"
 #include "core/values/BaseDate.h"
 #include "fixtures/ChangedSettings.h"
+#include "fixtures/SteppedClock.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/bytesOf.h"
 #include "fixtures/eventually.h"
 #include "geography/coordinates/CoordinatesManager.h"
 #include "server/NotamService.h"
+#include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/loader/notams/VDNotamsLoader.h"
 #include "vectordata/loader/notams/notamTexts.h"
 #include "vectordata/sources/VDNotamsSource.h"
@@ -71,6 +74,8 @@ TEST_F(NotamTexts, ANotamInTheLayoutOfIcaoAndInPlainWords) {
     EXPECT_THAT(plain(icaoNotamText(full)), EndsWith("C) PERM EST\nD) SR-SS\nE) PJE.\nF)  G) FL130\n"));
     EXPECT_THAT(plain(plainNotamText(full)), EndsWith("Z permanent (estimated)\nD) SR-SS\n\nPJE.\nF)  G) FL130\n"));
     EXPECT_EQ(plain(validityText(march5, permanent, true)), "05-Mar-2026 07:30 Z \nPERM");
+    EXPECT_EQ(plain(validityText(march5, march5 + day, true)),
+              "05-Mar-2026 07:30 Z \n06-Mar-2026 07:30 Z " + plain(localizedText("kEstimated"_S)));
     EXPECT_EQ(plain(qLinePosition({-8.25, -47.5})), "4730S00815W");
     EXPECT_EQ(plain(qLinePosition({8.9999, 46.9999})), "4700N00900E");
 }
@@ -175,6 +180,22 @@ TEST_F(NotamsOnTheMap, SignsAndCirclesFollowValidityAndUpdates) {
     service.publishUpdate({NotamService::deletion(1), NotamService::row(2, during(-1, 1), place)});
     EXPECT_TRUE(eventually([&] { return !payloadOf(1); }));
     EXPECT_THAT(signs(), testing::ElementsAre(testing::Pair(2, shown[1])));
+}
+
+TEST_F(NotamsOnTheMap, ComeIntoForceAndExpireWhileTheServiceIsOutOfReach) {
+    publish({NotamService::row(1, during(-1, 1), place), NotamService::row(2, during(5, 6), place)});
+    const std::string inForce = signs()[1];
+    server.setFault("/notams/get_files", SampleServer::Fault::Unavailable);
+    server.recordRequests();
+    ASSERT_TRUE(eventually([&] { return server.requests("/notams/get_files").size() >= 2; }));
+    updates();
+
+    {
+        const SteppedClock later(static_cast<double>(now) + 5.5 * day);
+        EXPECT_TRUE(eventually([&] { return updates() > 0 && signs() == decltype(signs()){{2, inForce}}; }));
+        source->stopThread();
+    }
+    refreshNotamWindow();
 }
 
 TEST_F(NotamsOnTheMap, EachKindOfMessageHasItsPayload) {
