@@ -42,15 +42,6 @@ protected:
         if (std::hypot(x / count - right, y / count - up) < 1.5) return testing::AssertionSuccess();
         return testing::AssertionFailure() << "it is at " << x / count << ", " << y / count;
     }
-    static int32_t differingPixels(const ScenePicture& a, const ScenePicture& b) {
-        int32_t count = 0;
-        for (uint32_t y = 0; y < height; ++y)
-            for (uint32_t x = 0; x < width; ++x)
-                count += std::ranges::any_of(
-                    std::array{ScenePicture::Red, ScenePicture::Green, ScenePicture::Blue},
-                    [&](auto channel) { return std::abs(a.at(x, y, channel) - b.at(x, y, channel)) > 24; });
-        return count;
-    }
 
     static constexpr uint32_t markColor = 0xFF00FF;
     /// 60 degrees across the window's width, from 100 km.

@@ -238,6 +238,26 @@ TEST_F(BackgroundLoader, AFinishedPassWaitsForPermissionAndAStyleChangeMeanwhile
     takeUntil([&](BaseDictionary* result) { return loader->passes == 2 && result->containsKey("layers"_S); });
 }
 
+TEST_F(BackgroundLoader, AStyleChangeDuringAPassSendsItsLayersWithTheNext) {
+    background->forceLoadTiles(Array("2_0_1_1"_S));  // one job runs on the loader thread, whose waits serve calls
+    ScriptedLoader* loader = make<ScriptedLoader>([&loader](TileAbstract* tile) {
+        loader->holdsWorkers = true;  // the next call
+        return Dict("tiles"_S, Array(tile));
+    });
+    loader->holdsWorkers = true;
+    background->addSource(loader);
+    ASSERT_TRUE(eventually([=] { return loader->calls == 1; }));
+    changeStyle();
+    awaitRequests();
+
+    const auto finishPass = [&] {
+        loader->holdsWorkers = false;
+        return takeUntil([=](BaseDictionary* result) { return layerOf(result, loader)->count() == 1; });
+    };
+    finishPass();
+    EXPECT_TRUE(finishPass()->containsKey("layers"_S));
+}
+
 TEST_F(BackgroundLoader, AResultReplacesAnUntakenOneButForItsLayers) {
     auto* gone = addLoader();
     auto* kept = addLoader();

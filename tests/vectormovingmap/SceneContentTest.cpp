@@ -184,6 +184,7 @@ TEST_F(TakeOver, AreasHaveABorderInsideOrALabelOnTheirOutlineAndArePickedOneByOn
 }
 
 TEST_F(TakeOver, AnIconComesFromItsKeyOrIsAPlaceholderAndTurnsWithTheMapIfOriented) {
+    MapTextures::prepareFor(Array(icon(encodedIcon(), NAN)));  // as a worker does
     const Picture upright = show({icon(encodedIcon(), NAN)});
     EXPECT_EQ(upright.at(128, 146), Picture::red);
     EXPECT_EQ(upright.at(109, 109), Picture::green);

@@ -4,6 +4,8 @@
 #include FT_FREETYPE_H
 #include FT_STROKER_H
 
+#include <mutex>
+
 #include "core/containers/BaseDictionary.h"
 #include "core/io/CachedFileBinaryData.h"
 #include "core/io/StoragePaths.h"
@@ -19,12 +21,66 @@ constexpr VEGlyph solidSquare{0, 0, VEGlyphAtlas::solidSquareSide, VEGlyphAtlas:
 
 class FontCache final : public BaseTypedDictionary<VEFont, BaseString> {};
 
+/// A glyph that has no place in an atlas yet.
+struct LooseGlyph {
+    VEGlyph glyph;
+    std::vector<uint8_t> coverage;  ///< rows from the top
+};
+struct LooseCharacter {
+    std::optional<LooseGlyph> fill, outline;
+};
+
+std::optional<LooseGlyph> copyOf(const FT_Bitmap& bitmap, int32_t left, int32_t top, float advance) {
+    if (bitmap.rows > 0 && (bitmap.pixel_mode != FT_PIXEL_MODE_GRAY || bitmap.pitch < 0)) return std::nullopt;
+    LooseGlyph copy{{0, 0, bitmap.width, bitmap.rows, left, top - static_cast<int32_t>(bitmap.rows), advance}, {}};
+    copy.coverage.reserve(std::size_t{bitmap.width} * bitmap.rows);
+    for (uint32_t y = 0; y < bitmap.rows; ++y) {
+        const uint8_t* row = bitmap.buffer + std::ptrdiff_t{bitmap.pitch} * y;
+        copy.coverage.insert(copy.coverage.end(), row, row + bitmap.width);
+    }
+    return copy;
+}
+
+std::optional<VEGlyph> packInto(VEGlyphAtlas& atlas, const std::optional<LooseGlyph>& loose) {
+    if (!loose) return std::nullopt;
+    VEGlyph glyph = loose->glyph;
+    const auto place =
+        atlas.add({loose->coverage.data(), glyph.width, glyph.height, static_cast<int32_t>(glyph.width)});
+    if (!place) return std::nullopt;
+    glyph.x = place->x;
+    glyph.y = place->y;
+    return glyph;
+}
+
 }  // namespace
+
+/// The characters that workers have made ahead. Nobody waits here for another's work.
+class VEFont::Stock {
+public:
+    /// True for the first who asks, who is then to `put` the character.
+    bool claim(uint32_t codePoint) {
+        const std::lock_guard lock(mutex_);
+        return characters_.try_emplace(codePoint).second;
+    }
+    void put(uint32_t codePoint, LooseCharacter character) {
+        const std::lock_guard lock(mutex_);
+        characters_[codePoint] = std::move(character);
+    }
+    /// Nothing when it isn't ready. It can't be claimed afterwards.
+    std::optional<LooseCharacter> take(uint32_t codePoint) {
+        const std::lock_guard lock(mutex_);
+        return std::exchange(characters_[codePoint], std::nullopt);
+    }
+
+private:
+    std::mutex mutex_;
+    std::unordered_map<uint32_t, std::optional<LooseCharacter>> characters_;
+};
 
 /// FreeType with the font's face, open for as long as glyphs are made.
 class VEFont::Rasterizer {
 public:
-    explicit Rasterizer(VEFont& font) : font_(font) {
+    explicit Rasterizer(const VEFont& font) {
         isOpen_ = font.pixelSize <= VEGlyphAtlas::largestSide && font.outlineWidth <= VEGlyphAtlas::largestSide &&
                   !FT_Init_FreeType(&library_) &&
                   !FT_New_Memory_Face(library_, font.bytes_->bytes(), static_cast<FT_Long>(font.bytes_->length()), 0,
@@ -41,10 +97,7 @@ public:
     Rasterizer(const Rasterizer&) = delete;
     Rasterizer& operator=(const Rasterizer&) = delete;
 
-    Character character(uint32_t codePoint) {
-        const VEGlyph filled = fill(codePoint).value_or(solidSquare);
-        return {filled, font_.outlineWidth > 0 ? outline(codePoint).value_or(filled) : solidSquare};
-    }
+    LooseCharacter character(uint32_t codePoint) { return {fill(codePoint), outline(codePoint)}; }
 
 private:
     bool load(uint32_t codePoint) {
@@ -55,35 +108,26 @@ private:
         return std::max(size.width, size.height) / 64 < static_cast<FT_Pos>(VEGlyphAtlas::largestSide);
     }
 
-    std::optional<VEGlyph> fill(uint32_t codePoint) {
+    std::optional<LooseGlyph> fill(uint32_t codePoint) {
         if (!load(codePoint) || FT_Render_Glyph(face_->glyph, FT_RENDER_MODE_NORMAL)) return std::nullopt;
         const FT_GlyphSlot slot = face_->glyph;
-        return placed(slot->bitmap, slot->bitmap_left, slot->bitmap_top,
+        return copyOf(slot->bitmap, slot->bitmap_left, slot->bitmap_top,
                       static_cast<float>(slot->advance.x) / 64 * letterSpacing);
     }
 
-    std::optional<VEGlyph> outline(uint32_t codePoint) {
+    std::optional<LooseGlyph> outline(uint32_t codePoint) {
         FT_Glyph shape = nullptr;
         if (!stroker_ || !load(codePoint) || FT_Get_Glyph(face_->glyph, &shape)) return std::nullopt;
-        std::optional<VEGlyph> result;
+        std::optional<LooseGlyph> result;
         if (!FT_Glyph_Stroke(&shape, stroker_, true) &&
             !FT_Glyph_To_Bitmap(&shape, FT_RENDER_MODE_NORMAL, nullptr, true)) {
             const auto picture = reinterpret_cast<FT_BitmapGlyph>(shape);
-            result = placed(picture->bitmap, picture->left, picture->top, 0);
+            result = copyOf(picture->bitmap, picture->left, picture->top, 0);
         }
         FT_Done_Glyph(shape);
         return result;
     }
 
-    std::optional<VEGlyph> placed(const FT_Bitmap& bitmap, int32_t left, int32_t top, float advance) {
-        if (bitmap.rows > 0 && (bitmap.pixel_mode != FT_PIXEL_MODE_GRAY || bitmap.pitch < 0)) return std::nullopt;
-        const auto place = font_.atlas_.add({bitmap.buffer, bitmap.width, bitmap.rows, bitmap.pitch});
-        if (!place) return std::nullopt;
-        return VEGlyph{place->x, place->y, bitmap.width, bitmap.rows, left, top - static_cast<int32_t>(bitmap.rows),
-                       advance};
-    }
-
-    VEFont& font_;
     FT_Library library_ = nullptr;
     FT_Face face_ = nullptr;
     FT_Stroker stroker_ = nullptr;
@@ -106,8 +150,7 @@ VEFont* VEFont::createFont(BaseString* name, bool isResource, uint32_t pixelSize
         return nullptr;
     }
     auto* font = new (AUTORELEASE) VEFont(bytes, name->immutableCopy(), isResource, pixelSize, outlineWidth);
-    cache->setObjectForKey(font, key);
-    return font;
+    return static_cast<VEFont*>(cache->objectForKeyCreating(key, [=] { return font; }));  // or a faster thread's
 }
 
 VEFont::VEFont(BaseBuffer* bytes, BaseString* name, bool isResource, uint32_t size, uint32_t outline)
@@ -116,23 +159,43 @@ VEFont::VEFont(BaseBuffer* bytes, BaseString* name, bool isResource, uint32_t si
       bytes_(bytes),
       name_(name),
       isResource_(isResource),
-      characters_{{0, {solidSquare, solidSquare}}, {'\n', {}}} {}
+      characters_{{0, {solidSquare, solidSquare}}, {'\n', {}}},
+      stock_(std::make_unique<Stock>()) {}
 
 VEFont::~VEFont() = default;
 
 const VEFont::Character& VEFont::character(uint32_t codePoint) {
     const auto known = characters_.find(codePoint);
     if (known != characters_.end()) return known->second;
-    return characters_[codePoint] = Rasterizer(*this).character(codePoint);
+    std::optional<Rasterizer> rasterizer;
+    return addCharacter(codePoint, rasterizer);
+}
+
+/// Opens the rasterizer if no worker has made the character.
+const VEFont::Character& VEFont::addCharacter(uint32_t codePoint, std::optional<Rasterizer>& rasterizer) {
+    std::optional<LooseCharacter> loose = stock_->take(codePoint);
+    if (!loose && !rasterizer) rasterizer.emplace(*this);
+    if (!loose) loose = rasterizer->character(codePoint);
+    const VEGlyph fill = packInto(atlas_, loose->fill).value_or(solidSquare);
+    const VEGlyph outline = outlineWidth > 0 ? packInto(atlas_, loose->outline).value_or(fill) : solidSquare;
+    return characters_[codePoint] = {fill, outline};
 }
 
 void VEFont::prepareGlyphs(std::string_view text) {
     std::optional<Rasterizer> rasterizer;
     for (std::size_t position = 0; position < text.size();) {
         const uint32_t codePoint = utf8::decode(text, position).codePoint;
-        if (characters_.contains(codePoint)) continue;
+        if (!characters_.contains(codePoint)) addCharacter(codePoint, rasterizer);
+    }
+}
+
+void VEFont::rasteriseAhead(std::string_view text) {
+    std::optional<Rasterizer> rasterizer;
+    for (std::size_t position = 0; position < text.size();) {
+        const uint32_t codePoint = utf8::decode(text, position).codePoint;
+        if (!stock_->claim(codePoint)) continue;
         if (!rasterizer) rasterizer.emplace(*this);
-        characters_[codePoint] = rasterizer->character(codePoint);
+        stock_->put(codePoint, rasterizer->character(codePoint));
     }
 }
 

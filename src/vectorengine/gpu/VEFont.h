@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -21,8 +22,8 @@ struct VEGlyph {
 /// A TrueType font at one pixel size, with an outline or without. Glyphs are rasterised when they are first asked for;
 /// one that can't be made is a solid square.
 ///
-/// Equal fonts are one object, which lives as long as the process and outlives any context. Belongs to the thread that
-/// draws. Texts are UTF-8, and may be damaged.
+/// Equal fonts are one object, which lives as long as the process and outlives any context. Any thread may ask for
+/// one and have it `rasteriseAhead`; all else is for the thread that draws. Texts are UTF-8, and may be damaged.
 class VEFont final : public Object<"VEFont"> {
 public:
     /// Null, with a message, when there is no such file or resource.
@@ -60,17 +61,22 @@ public:
     const VEGlyph& outlineGlyph(uint32_t codePoint) { return character(codePoint).outline; }
     /// Makes all glyphs of a text at once, which is faster than one by one. Drawing it then can't make the atlas grow.
     void prepareGlyphs(std::string_view text);
+    /// For a worker: makes the pictures of the text's new glyphs, so that the thread that draws has only to pack them.
+    void rasteriseAhead(std::string_view text);
 
     VEGlyphAtlas& atlas() { return atlas_; }
 
 private:
     class Rasterizer;
+    class Stock;
 
     VEFont(BaseBuffer* bytes, BaseString* name, bool isResource, uint32_t pixelSize, uint32_t outlineWidth);
+    const Character& addCharacter(uint32_t codePoint, std::optional<Rasterizer>& rasterizer);
 
     const Retained<BaseBuffer> bytes_;
     const Retained<BaseString> name_;
     const bool isResource_;
     VEGlyphAtlas atlas_;
     std::unordered_map<uint32_t, Character> characters_;
+    const std::unique_ptr<Stock> stock_;
 };

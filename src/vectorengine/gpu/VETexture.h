@@ -39,6 +39,9 @@ public:
     static VETexture* textureForKey(BaseString* key, bool usesCache = true);
     /// For any thread: decodes the key's image now, so that `textureForKey` has only to upload it. Null does nothing.
     static void prepareForKey(BaseString* key);
+    /// From a PNG or JPEG file in Base64; a new texture each time.
+    static VETexture* textureWithBase64(BaseString* text);
+    static void prepareForBase64(BaseString* text);
 
     const int32_t width, height;  ///< texels
     const int32_t channelCount;   ///< bytes a texel; 0 when it is compressed

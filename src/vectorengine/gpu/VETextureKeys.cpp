@@ -4,6 +4,7 @@
 #include "core/io/StoragePaths.h"
 #include "core/objects/BaseNull.h"
 #include "core/objects/SharedInstanceHolder.h"
+#include "core/values/Base64.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "vectorengine/gpu/VETexture.h"
 
@@ -49,16 +50,29 @@ BaseImage* takePreparedImage(BaseString* key) {
     return image;
 }
 
-}  // namespace
-
-void VETexture::prepareForKey(BaseString* key) {
+void prepareImage(BaseString* key, BaseImage* (*decode)(BaseString* key)) {
     auto* prepared = sharedInstance<PreparedImages>();
     if (!key || prepared->containsKey(key) || sharedInstance<TextureCache>()->containsKey(key)) return;
     const BaseAutoreleaseInstance pool;
     prepared->objectForKeyCreating(key, [=]() -> BaseObject* {
-        if (BaseImage* image = imageForKey(key->view())) return image;
+        if (BaseImage* image = decode(key)) return image;
         return BaseNull::sharedInstance();
     });
+}
+
+}  // namespace
+
+void VETexture::prepareForKey(BaseString* key) {
+    prepareImage(key, [](BaseString* name) { return imageForKey(name->view()); });
+}
+
+void VETexture::prepareForBase64(BaseString* text) {
+    prepareImage(text, [](BaseString* file) { return decodedForTexture(base64DecodeString(file), nullptr); });
+}
+
+VETexture* VETexture::textureWithBase64(BaseString* text) {
+    BaseImage* prepared = takePreparedImage(text);
+    return prepared ? textureWithImage(prepared) : textureWithEncodedImage(base64DecodeString(text));
 }
 
 VETexture* VETexture::textureWithEncodedImage(BaseBuffer* bytes, BaseString* name) {

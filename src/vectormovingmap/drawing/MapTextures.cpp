@@ -1,6 +1,5 @@
 #include "vectormovingmap/drawing/MapTextures.h"
 
-#include "core/values/Base64.h"
 #include "core/values/BaseColor.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
@@ -10,6 +9,7 @@
 #include "vectorengine/gpu/VERenderer.h"
 #include "vectorengine/scene/VEScene.h"
 #include "vectormovingmap/drawing/labelTab.h"
+#include "vectormovingmap/drawing/textLooks.h"
 
 namespace {
 
@@ -19,8 +19,7 @@ bool isEncodedImage(BaseString* key) {
 }
 
 VETexture* loadIcon(BaseString* key) {
-    VETexture* icon = isEncodedImage(key) ? VETexture::textureWithEncodedImage(base64DecodeString(key))
-                                          : VETexture::textureForKey(key);
+    VETexture* icon = isEncodedImage(key) ? VETexture::textureWithBase64(key) : VETexture::textureForKey(key);
     return icon ? icon : VETexture::textureForKey("placeholder_for_missing.png"_S);
 }
 
@@ -63,7 +62,10 @@ MapTextures::~MapTextures() = default;
 void MapTextures::prepareFor(BaseArray* elements) {
     for (BaseObject* element : *orEmpty(elements)) {
         if (const auto* point = cast<VectorEnginePointData>(element)) {
-            if (!isEncodedImage(point->iconKey)) VETexture::prepareForKey(point->iconKey);
+            if (isEncodedImage(point->iconKey))
+                VETexture::prepareForBase64(point->iconKey);
+            else
+                VETexture::prepareForKey(point->iconKey);
         } else if (const auto* lines = cast<VectorEngineStyledLineData>(element)) {
             for (const VEStroke* stroke : {&lines->line, &lines->border}) VETexture::prepareForKey(stroke->textureKey);
         } else if (const auto* areas = cast<VectorEngineStyledPolygonData>(element)) {
@@ -89,8 +91,8 @@ VETexture* MapTextures::pattern(BaseString* key) {
 
 VETexture* MapTextures::labelTab(const VectorEngineStyledPolygonData::OutlineLabel& label, float scale) {
     return static_cast<VETexture*>(labelTabTextures_->objectForKeyCreating(label.key, [&] {
-        const auto fontSize = static_cast<uint32_t>(std::max(static_cast<float>(label.fontSize) * scale, 0.0f));
-        return makeLabelTabTexture(label.text, label.fontFile, fontSize, label.textColor, label.backgroundColor);
+        return makeLabelTabTexture(label.text, label.fontFile, fontSizeOf(label, scale), label.textColor,
+                                   label.backgroundColor);
     }));
 }
 

@@ -9,11 +9,11 @@
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextData.h"
 #include "vectorengine/debug/VEConsole.h"
-#include "vectorengine/gpu/VEFont.h"
 #include "vectorengine/gpu/shapes.h"
 #include "vectorengine/scene/VERenderGroup3D.h"
 #include "vectormovingmap/drawing/SceneContent.h"
 #include "vectormovingmap/drawing/styledLines.h"
+#include "vectormovingmap/drawing/textLooks.h"
 
 namespace {
 
@@ -31,18 +31,6 @@ VEPickInfo pickInfoOf(const VectorEngineElementData& element) { return {element.
 
 VEVector2 scaled(const VEVector2& offset, float scale) {
     return std::isnan(offset.x + offset.y) ? VEVector2{0, 0} : VEVector2{offset.x * scale, offset.y * scale};
-}
-
-/// Of a font or an outline; what makes no sense gives 0.
-uint32_t wholePixels(float size) { return size >= 1 && size < 0x10000 ? static_cast<uint32_t>(size) : 0; }
-
-/// A transparent outline is none.
-VETextLook textLook(BaseString* fontFile, uint32_t fontSize, uint32_t outlineWidth, const ColorRGBA& color,
-                    const ColorRGBA& outlineColor) {
-    const bool hasOutline = outlineColor.a > 0;
-    VEFont* font =
-        VEFont::resourceFont(fontFile ? fontFile : "OpenSans-Bold.ttf"_S, fontSize, hasOutline ? outlineWidth : 0);
-    return {font, color, hasOutline ? std::optional(outlineColor) : std::nullopt};
 }
 
 VEVector3 oneDegreeFurtherNorth(const VEVector3& position) {
@@ -134,10 +122,7 @@ void SceneContent::add(VERenderGroup3D& group, const VectorEnginePointData& poin
             .pick = pickInfoOf(point),
             .declutterPriority = point.declutterPriority,
         };
-        const uint32_t fontSize = wholePixels(label.size * scale_);
-        const uint32_t outlineWidth = wholePixels(0.28f * static_cast<float>(fontSize));
-        labelGroup->addText(text, textLook(point.labelFont, fontSize, outlineWidth, label.color, label.outlineColor),
-                            point.order);
+        labelGroup->addText(text, lookOf(point, label, scale_), point.order);
     };
     addLabel(point.label, point.contentId());
     addLabel(point.secondLabel, static_cast<UniqueObjectID>(point.secondLabelHash));
@@ -154,10 +139,7 @@ void SceneContent::add(VERenderGroup3D& group, const VectorEngineTextData& text)
         .pick = pickInfoOf(text),
         .declutterPriority = text.declutterPriority,
     };
-    const auto pixels = [this](int32_t points) { return wholePixels(static_cast<float>(points) * scale_); };
-    group.addText(
-        label, textLook(text.fontFile, pixels(text.fontSize), pixels(text.outlineWidth), text.color, text.outlineColor),
-        text.order);
+    group.addText(label, lookOf(text, scale_), text.order);
 }
 
 // Lines

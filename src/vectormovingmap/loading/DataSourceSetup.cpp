@@ -11,12 +11,12 @@
 #include "vectordata/loader/MeridiansAndParallelsLoader.h"
 #include "vectordata/loader/TerrainSurfaceLoader.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
+#include "vectordata/loader/WeatherStationLoader.h"
 #include "vectordata/loader/legacy/LegacyAirspacesLoader.h"
 #include "vectordata/loader/legacy/LegacyWaypointsLoader.h"
 #include "vectordata/loader/notams/VDNotamsLoader.h"
-#include "vectordata/loader/raster/ETC2Loader.h"
-#include "vectordata/loader/WeatherStationLoader.h"
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
+#include "vectordata/loader/raster/ETC2Loader.h"
 #include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/sources/ElevationSamplerCubic.h"
@@ -215,11 +215,11 @@ void DataSourceSetup::onNotification(BaseString* name, void (DataSourceSetup::*s
 }
 
 void DataSourceSetup::onSettingChange(BaseString* keyPath, void (DataSourceSetup::*step)()) {
-    ConfigurationManager::sharedInstance()->addObserver(&background_, keyPath,
-                                                        [this, step](ConfigurationMessage&) { (this->*step)(); });
+    ConfigurationManager::sharedInstance()->addObserver(
+        &background_, keyPath, [this, step](ConfigurationMessage&) { (this->*step)(); }, NotifySubscriberThread);
 }
 
-/// On the loader thread, so that the loaders that are still on their way there are among them.
+/// Queued, so that the loaders that are still on their way there are among them.
 void DataSourceSetup::applyActivationRules() {
     background_.runOnThread([&background = background_] {
         const bool isSatellite = mapType::isSatellite();

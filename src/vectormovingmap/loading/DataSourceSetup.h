@@ -11,8 +11,8 @@ class VectorMovingMapDataBackgroundLoader;
 /// Decides what the map is made of: gives the background loader its loaders, and replaces or switches them when
 /// settings or installed content change.
 ///
-/// Belongs to the background loader. It makes loaders on whichever thread tells of a change; they come and go on the
-/// loader thread.
+/// Belongs to the background loader. After its construction it works on the loader thread alone, so that changes from
+/// several threads can't mix.
 class DataSourceSetup {
 public:
     /// The setting "vector_sources_set" chooses: 0 is the complete map, other values are for developers.

@@ -9,6 +9,7 @@
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectormovingmap/drawing/MapTextures.h"
+#include "vectormovingmap/drawing/textLooks.h"
 
 LoadingPass::LoadingPass() = default;
 LoadingPass::~LoadingPass() = default;
@@ -32,7 +33,10 @@ void LoadingPass::Job::run() const {
     *slot = orEmpty(loader->loadTile(tile));
     loader->loadTimeNanoseconds += static_cast<uint64_t>((platform::monotonicSeconds() - start) * 1e9);
     ++loader->loadedTileCount;
-    for (auto [layer, elements] : **slot) MapTextures::prepareFor(castToBaseArray(elements));
+    for (auto [layer, elements] : **slot) {
+        MapTextures::prepareFor(castToBaseArray(elements));
+        prepareGlyphsFor(castToBaseArray(elements));
+    }
 }
 
 void LoadingPass::load(ParallelFor& workers) {

@@ -201,14 +201,21 @@ void BackgroundLoader::threadMethod() {
         const BaseAutoreleaseInstance pool;
         if (!tilesChanged_) waitForQueuedWork();
         sleep(timeForRelatedChanges);
-        if (std::exchange(tilesChanged_, false) && !runLoggingExceptions("Loading pass", [this] { runPass(); })) {
-            tilesChanged_ = true;  // for the thread that takes this one's place
-            return;
-        }
+        if (!std::exchange(tilesChanged_, false)) continue;
+
+        // Taken first: a pass may serve calls, and a style that changes meanwhile counts for the next one.
+        const bool sendsLayers = std::exchange(layersChanged_, false);
+        bool isPublished = false;
+        const bool isCancelled = !runLoggingExceptions("Loading pass", [&] { isPublished = runPass(sendsLayers); });
+        if (!isPublished) layersChanged_ |= sendsLayers;
+        if (!isCancelled) continue;
+        tilesChanged_ = true;  // for the thread that takes this one's place
+        return;
     }
 }
 
-void BackgroundLoader::runPass() {
+/// False when the view was gone before the result could be published.
+bool BackgroundLoader::runPass(bool sendsLayers) {
     auto* style = VectorEngineLuaStyle::sharedInstance();
     style->loadStyle();
     LoadingPass pass;
@@ -230,14 +237,12 @@ void BackgroundLoader::runPass() {
     }
     checkCancellation();
 
-    // The wait serves calls: a style that changes meanwhile must find the flag cleared.
-    const bool hasLayers = std::exchange(layersChanged_, false);
-    if (hasLayers) result->setObjectForKey(VectorEngineLayerData::listFromStyle(style->getLayers()), "layers"_S);
+    if (sendsLayers) result->setObjectForKey(VectorEngineLayerData::listFromStyle(style->getLayers()), "layers"_S);
     hasCameraJumped_ = false;
     waitUntil([this] { return mayPublish_ || hasCameraJumped_ || !isHeldByOthers(); });
-    if (!hasCameraJumped_) return publish(result);
-    tilesChanged_ = true;
-    layersChanged_ |= hasLayers;
+    tilesChanged_ |= hasCameraJumped_;
+    if (!hasCameraJumped_) publish(result);
+    return !hasCameraJumped_;
 }
 
 /// Also tells who wants to know of them, and forgets the results of tiles that are far from them.

@@ -105,7 +105,7 @@ private:
     void applyViewSize(VEVector2 size);
 
     void threadMethod() override;
-    void runPass();
+    bool runPass(bool sendsLayers);
     BaseArray* tilesToLoad(VectorLoaderAbstract::Grid index);
     void announceLevel(VectorLoaderAbstract::Grid index, BaseArray* tiles);
     void publish(BaseDictionary* result);

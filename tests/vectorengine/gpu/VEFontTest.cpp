@@ -9,6 +9,7 @@
 #include "core/values/BaseBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/inParallel.h"
 
 namespace {
 
@@ -20,6 +21,20 @@ VEFont* fontOfBytes(const TemporaryFolder& folder, const std::string& name, std:
     BaseString* path = str(folder.path(name));
     BaseFile::writeBufferToPath(path, BaseBuffer::bufferWithBytes(bytes.data(), bytes.size()));
     return VEFont::createFont(path, false, 14, 2);
+}
+
+TEST(VEFont, GlyphsThatWorkersMadeAheadAreThoseOfTheDrawingThread) {
+    VEFont* alone = VEFont::createFont(StoragePaths::filePathFromResources("OpenSans-Bold.ttf"_S), false, 23, 6);
+    constexpr std::string_view text = "Z\u00FCrich TMA 4\u4E2D";
+    inParallel(4, [=](int) {
+        const BaseAutoreleaseInstance pool;
+        bold(23, 6)->rasteriseAhead(text);
+    });
+    for (VEFont* font : {alone, bold(23, 6)}) font->prepareGlyphs(text);
+    for (const uint32_t codePoint : {U'Z', U'\u00FC', U' ', U'4', U'\u4E2D'}) {
+        EXPECT_EQ(bold(23, 6)->glyph(codePoint), alone->glyph(codePoint));
+        EXPECT_EQ(bold(23, 6)->outlineGlyph(codePoint), alone->outlineGlyph(codePoint));
+    }
 }
 
 TEST(VEFont, EqualFontsAreOneObject) {
