@@ -54,7 +54,7 @@ void CompactNumberSet::subtract(const CompactNumberSet& other) {
     std::erase_if(numbers_, [&](uint32_t number) { return other.contains(number); });
 }
 
-CompactNumberSet* CompactNumberSet::splitOffAfter(std::size_t keptCount) {
+CompactNumberSet* CompactNumberSet::splitTileSet(std::size_t keptCount) {
     if (count() <= keptCount) return nullptr;
     auto* rest = make<CompactNumberSet>();
     rest->numbers_.assign(numbers_.begin() + static_cast<std::ptrdiff_t>(keptCount), numbers_.end());

@@ -29,7 +29,7 @@ public:
     void intersect(const CompactNumberSet& other);
     void subtract(const CompactNumberSet& other);
     /// Keeps the smallest numbers, and returns the others; null when there are none.
-    CompactNumberSet* splitOffAfter(std::size_t keptCount);
+    CompactNumberSet* splitTileSet(std::size_t keptCount);
 
     BaseArray* toNumberArray() const;
     CompactNumberSet* copy(CopyMode = CopyValues) override;

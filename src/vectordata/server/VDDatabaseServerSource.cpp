@@ -106,7 +106,7 @@ bool VDDatabaseServerSource::init() {
     answerQueries();
     BaseTimer::startTimer(
         pace.maintenanceInterval, this, [this] { onMaintenanceTimer(); }, 0, BaseTimer::OnOwnersThread);
-    runOnThread([this] { refreshAreas(); });
+    runOnThread([this] { refreshRouteAndUserAreas(); });
     return startThread();
 }
 
@@ -120,7 +120,7 @@ void VDDatabaseServerSource::subscribeToChanges() {
     on({"base_connectivity_state_changed"_S, "kLowDiskSpaceStateChanged"_S}, [this] {
         // After hours without a network the next try would be hours away.
         if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) tasks_.hasten(Job::kDownloadMetadata);
-        refreshAreas();
+        refreshRouteAndUserAreas();
     });
     if (!isMacroSource())
         on({"kMsgTilesInViewChanged"_S, "kMsgVectorMetadataDownloaded"_S}, [this] { updateDisplayAreas(); });

@@ -174,7 +174,7 @@ private:
     void updateCurrentRouteArea();
     bool hasRouteOnDisk();
     void updateUserCachedAreas();
-    void refreshAreas();
+    void refreshRouteAndUserAreas();
     CompactNumberSet* tilesOfCurrentAreas();
     BaseTypedArray<BaseString>* areasWithTile(uint32_t id);
 

@@ -108,7 +108,7 @@ BaseTypedArray<BaseString>* VDDatabaseServerSource::areasWithTile(uint32_t id) {
 }
 
 /// Looks at every area anew, changed or not.
-void VDDatabaseServerSource::refreshAreas() {
+void VDDatabaseServerSource::refreshRouteAndUserAreas() {
     if (!isMacroSource()) {
         tasks_.newAreaContext("#CurrentDisplay"_S);
         tasks_.newAreaContext("#NextDisplay"_S);

@@ -130,5 +130,5 @@ void VDDatabaseServerSource::deleteMacroTile(NotificationMessage& message) {
     message.data->setObjectForKey(isDeleted && cache_->commit(), "done"_S);
 
     ids->intersect(*tilesOfCurrentAreas());
-    if (!ids->isEmpty()) refreshAreas();  // the view has lost tiles
+    if (!ids->isEmpty()) refreshRouteAndUserAreas();  // the view has lost tiles
 }

@@ -71,7 +71,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     if (isMacroSource()) requestTilesList();
     announceMetadata();  // first: the tiles of large areas take a while to find
     tasks_.newAreaContext("#UserLocation"_S);
-    refreshAreas();
+    refreshRouteAndUserAreas();
     return kTaskDone;
 }
 
@@ -121,7 +121,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     }
     BaseString* area = task.arguments->stringForKey("area"_S);
     CompactNumberSet* tiles = missingTiles(CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S)));
-    if (CompactNumberSet* rest = tiles->splitOffAfter(largestBatch))
+    if (CompactNumberSet* rest = tiles->splitTileSet(largestBatch))
         tasks_.add(Job::kGetTilesInfo, task.priority, Dict("tiles"_S, rest, "area"_S, area), task.owner);
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
     queueClosingOfArea(area, task.owner.lock());

@@ -25,7 +25,7 @@ void VDDatabaseServerSource::refreshStalledAreas() {
     const auto isUnderWay = [](const Task& task) { return task.isDownload() || task.job == Job::kSetStatus; };
     if (tasks_.contains(isUnderWay) || ++stall_.ticks < stall_.patience) return;
     stall_ = {.ticks = 0, .patience = std::min(2 * stall_.patience, greatestPatience)};
-    refreshAreas();
+    refreshRouteAndUserAreas();
 }
 
 void VDDatabaseServerSource::queueShrink(bool isFullClean, BaseString* contextName) {
@@ -55,7 +55,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::deleteOutdatedCache(T
     constexpr std::size_t largestStep = 100;
     CompactNumberSet* tiles = CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S))->copy();
     CompactNumberSet* rows = CompactNumberSet::fromObject(task.arguments->objectForKey("areas"_S));
-    CompactNumberSet* rest = tiles->splitOffAfter(largestStep);
+    CompactNumberSet* rest = tiles->splitTileSet(largestStep);
     task.arguments = Dict("tiles"_S, tiles->copy(), "areas"_S, rest ? nullptr : rows);
 
     tiles->subtract(*tilesOfCurrentAreas());  // an area may have come to need them since they were found

@@ -46,7 +46,7 @@ TEST(CompactNumberSet, StaysAscendingAndWithoutRepetitions) {
     EXPECT_EQ(decodeTileList(encodeTileList(*set))->numbers(), (Numbers{1, 5, 7, 0xFFFFFFFF}));
     set->subtract(*make<CompactNumberSet>(Numbers{5, 9}));
     set->intersect(*make<CompactNumberSet>(Numbers{1, 5, 7, 9}));
-    EXPECT_EQ(set->splitOffAfter(1)->numbers(), Numbers{7});
+    EXPECT_EQ(set->splitTileSet(1)->numbers(), Numbers{7});
     EXPECT_EQ(set->numbers(), Numbers{1});
 }
 
