@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -46,7 +47,7 @@ protected:
     /// Since the last call, once the loader's thread has served its messages.
     int updates() {
         BaseThread::getRenderingThread()->runQueuedFunctions();
-        return std::exchange(updates_, 0);
+        return updates_.exchange(0);
     }
 
     static BaseDictionary* load(VectorLoaderAbstract* loader, TileCubic* tile) {
@@ -107,5 +108,5 @@ private:
 
     const Retained<BaseString> originalSheet_ = styles->stylePath();
     const Retained<BaseObject> listener_ = makeRetained<BaseObject>();
-    int updates_ = 0;
+    std::atomic<int> updates_ = 0;  ///< a source may post from its own thread
 };
