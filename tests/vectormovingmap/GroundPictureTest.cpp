@@ -56,6 +56,14 @@ protected:
         return sum / 255.0;
     }
 
+    /// The mean for a line that slants about a row: in one column it covers whole pixels, whatever its width.
+    double inkAlong(int32_t row) {
+        constexpr int32_t first = 30, count = 80;
+        double sum = 0;
+        for (int32_t x = first; x < first + count; ++x) sum += inkAcross({x, row});
+        return sum / count;
+    }
+
     template <class Message, class Field>
     static Message* with(Field Message::*field, Field value) {
         auto* message = make<Message>();
@@ -79,7 +87,9 @@ TEST_F(GroundPicture, RoadsRailwaysBuiltUpAreasAndPeaksShowByDayAndNightAndLesse
     using Road = OSM::HighwayType;
     const auto road = [](Road type) { return with(&OSM::Highway::type, type); };
     const auto railway = [](OSM::Usage usage) { return with(&OSM::Railway::usage, usage); };
-    const auto across = [](int32_t y) { return std::vector<Pixel>{{20, y}, {120, y}, {260, y + 40}, {400, y + 10}}; };
+    const auto across = [](int32_t y) {
+        return std::vector<Pixel>{{20, y - 2}, {120, y + 2}, {260, y + 40}, {400, y + 10}};
+    };
     auto* peak = with(&Geo::Peak::major, true);
     peak->name = "Sample Horn"_S;
     peak->altitude = 2128;
@@ -104,11 +114,11 @@ TEST_F(GroundPicture, RoadsRailwaysBuiltUpAreasAndPeaksShowByDayAndNightAndLesse
         picture().keepAs(isNight ? "ground by night" : "ground by day");
 
         EXPECT_EQ(colorAt({70, 140}), 0x886E60u);
-        EXPECT_GT(inkAcross({70, 180}), inkAcross({70, 220}));
-        EXPECT_GT(inkAcross({70, 220}), 0);
-        EXPECT_EQ(inkAcross({70, 260}), 0) << "footways come later";
-        EXPECT_GT(inkAcross({70, 300}), inkAcross({70, 340}));
-        EXPECT_GT(inkAcross({70, 340}), 0);
+        EXPECT_GT(inkAlong(180), inkAlong(220));
+        EXPECT_GT(inkAlong(220), 0);
+        EXPECT_EQ(inkAlong(260), 0) << "footways come later";
+        EXPECT_GT(inkAlong(300), inkAlong(340));
+        EXPECT_GT(inkAlong(340), 0);
         EXPECT_EQ(colorAt({260, 400}),
                   VectorEngineLuaStyle::sharedInstance()->firstStyle("Geo.BuildupArea"_S)->packedColor());
         EXPECT_GT(inkAcross({70, 60}), 0.5) << "the peak's sign";

@@ -350,13 +350,14 @@ TEST_F(LabelsAndIcons, ASlowPanCloseToTheGroundMovesLinesIconsAndLabelsEvenly) {
         2 * std::tan(30 * degreesToRadians) * metres / side / metresPerDegree / std::cos(47 * degreesToRadians);
     lookDownAt(*scene, 8, 47, metres);
 
-    // The icon's soft edges, and the slant of the line, let a picture tell fractions of a pixel.
+    // The icon's soft edges, and the slant of the line, let a picture tell fractions of a pixel. A slant near a
+    // simple fraction, such as 1 in 6, would tell only sixths.
     std::vector<uint8_t> dot(3 * 9 * 9);
     for (int y = 2; y < 7; ++y)
         for (int x = 2; x < 7; ++x) dot[3 * (9 * y + x)] = 255;
     group->addSprite({.position = placeAt(60, 60), .size = {9, 9}}, VETexture::textureWithRGB(9, 9, dot.data()));
     addLabel("Zurich Airport"_S, {100, 200}, inGreen, 1);
-    const VEVector3 ends[] = {placeAt(180, -20), placeAt(228, 277)};
+    const VEVector3 ends[] = {placeAt(160, -20), placeAt(242, 277)};
     const uint32_t length = 2;
     auto* data = VectorEngineSimpleLineData::create(0, ends, {&length, 1}, 0, VEDataKind::kNone, noIdentifier);
     VERenderObject* line =
