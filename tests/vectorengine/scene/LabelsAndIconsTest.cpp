@@ -350,14 +350,14 @@ TEST_F(LabelsAndIcons, ASlowPanCloseToTheGroundMovesLinesIconsAndLabelsEvenly) {
         2 * std::tan(30 * degreesToRadians) * metres / side / metresPerDegree / std::cos(47 * degreesToRadians);
     lookDownAt(*scene, 8, 47, metres);
 
-    // The icon's soft edges, and the slant of the line, let a picture tell fractions of a pixel. A slant near a
-    // simple fraction, such as 1 in 6, would tell only sixths.
+    // The icon's soft edges, and the slant of the line, let a picture tell fractions of a pixel. The slant is
+    // slight, since rows that cover a pixel more than others would pull the line's middle about.
     std::vector<uint8_t> dot(3 * 9 * 9);
     for (int y = 2; y < 7; ++y)
         for (int x = 2; x < 7; ++x) dot[3 * (9 * y + x)] = 255;
     group->addSprite({.position = placeAt(60, 60), .size = {9, 9}}, VETexture::textureWithRGB(9, 9, dot.data()));
     addLabel("Zurich Airport"_S, {100, 200}, inGreen, 1);
-    const VEVector3 ends[] = {placeAt(160, -20), placeAt(242, 277)};
+    const VEVector3 ends[] = {placeAt(200, -20), placeAt(214, 277)};
     const uint32_t length = 2;
     auto* data = VectorEngineSimpleLineData::create(0, ends, {&length, 1}, 0, VEDataKind::kNone, noIdentifier);
     VERenderObject* line =
@@ -372,7 +372,7 @@ TEST_F(LabelsAndIcons, ASlowPanCloseToTheGroundMovesLinesIconsAndLabelsEvenly) {
         const P picture = frame(0.02);
         EXPECT_NEAR(start.ink(P::Red).x - picture.ink(P::Red).x, pixels, 0.02) << step;
         EXPECT_NEAR(start.ink(P::Green).x - picture.ink(P::Green).x, pixels, 0.05) << step;
-        EXPECT_NEAR(start.ink(P::Blue).x - picture.ink(P::Blue).x, pixels, 0.08) << step;
+        EXPECT_NEAR(start.ink(P::Blue).x - picture.ink(P::Blue).x, pixels, 0.03) << step;
     }
 }
 
