@@ -85,19 +85,43 @@ std::vector<Ring> FeatureReader::ringsOf(BaseObject* coordinates) const {
     return rings;
 }
 
+std::string placeOfFeature(const std::string& path, int number) { return path + ", feature " + std::to_string(number); }
+
+/// Where a text that is no JSON goes wrong: in the first feature that can't be read on its own, or else in the file.
+std::string placeOfBadSyntax(const std::string& path, std::string_view text) {
+    constexpr int depthOfFeatures = 2;  // within the collection and its list
+    int depth = 0, number = 0;
+    std::size_t start = 0;
+    bool isInString = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char character = text[i];
+        if (character == '\\') ++i;
+        if (character == '"') isInString = !isInString;
+        if (isInString) continue;
+        if ((character == '{' || character == '[') && depth++ == depthOfFeatures) start = i;
+        if ((character != '}' && character != ']') || --depth != depthOfFeatures) continue;
+        BaseAutoreleaseInstance pool;
+        ++number;
+        if (!JSONParser::parseJSON(str(text.substr(start, i + 1 - start)), false)) return placeOfFeature(path, number);
+    }
+    return depth > depthOfFeatures ? placeOfFeature(path, number + 1) : path;
+}
+
 }  // namespace
 
 std::vector<GeoJSONFeature> readGeoJSON(const std::string& path, GeoJSONGeometry geometry, LiteralString messageClass) {
     BaseAutoreleaseInstance pool;
-    auto* collection = cast<BaseDictionary>(JSONParser::parseJSON(str(contentsOfSource(path)), false));
-    auto* items = orEmpty(collection)->objectForKey<BaseArray>("features"_S);
-    if (!items) throw SourceError(path, collection ? "has no \"features\"" : "is no valid JSON");
+    const std::string text = contentsOfSource(path);
+    auto* collection = cast<BaseDictionary>(JSONParser::parseJSON(str(text), false));
+    if (!collection) throw SourceError(placeOfBadSyntax(path, text), "is no valid JSON");
+    auto* items = collection->objectForKey<BaseArray>("features"_S);
+    if (!items) throw SourceError(path, "has no \"features\"");
 
     std::vector<GeoJSONFeature> features;
     int number = 0;
     for (BaseObject* item : *items) {
         BaseAutoreleaseInstance featurePool;
-        const FeatureReader reader(path + ", feature " + std::to_string(++number));
+        const FeatureReader reader(placeOfFeature(path, ++number));
         BaseDictionary* feature = orEmpty(cast<BaseDictionary>(item));
         ProtobufMessage* attributes =
             reader.attributesOf(feature->dictionaryForKey("properties"_S), str(messageClass.text));
