@@ -47,6 +47,7 @@ struct Switch {
     BaseString* key;
     std::vector<int32_t> values;
 };
+constexpr std::size_t switchesOfTheme = 2;  ///< they come first
 const Switch switches[] = {
     {"map.maptype"_S, {1, 2}},
     {"darkMode"_S, {0, 1}},
@@ -160,12 +161,21 @@ protected:
         resetSwitches();
         mtResize(map, 0, 0, width, height);
         camera()->setLocation({-30, 0});  // what a server failed to send is asked for at once only by a new view
-        settle();
-        framesFor(1.1);  // some file systems count whole seconds
+        framesFor(1.1);                   // some file systems count whole seconds
         writeSheet(builtInSheet);
+        settle();
+
+        // A new style loads everything anew, and would hide what is stale: so the approach is rough too.
         camera()->setLocation(home);
-        camera()->setDistance(homeDistance);
         camera()->storeRotation(0);
+        for (int round = 0; round < 8; ++round) {
+            const Switch chosen = oneOf(std::span(switches).subspan(switchesOfTheme));
+            settings.set(chosen.key, chosen.values.back());
+            camera()->setDistance(homeDistance * oneOf(std::array{0.3, 1.0, 1.0, 3.0}));
+            framesFor(between(0, 5) / 10.0);
+        }
+        resetSwitches();
+        camera()->setDistance(homeDistance);
     }
 
     /// Draws frames for as long as the slowest build needs on a busy machine.
