@@ -364,14 +364,15 @@ TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
     for (ProcessUsage& usage : afterLeg) {
         flyLeg(plan.seconds / afterLeg.size());
         comeHome();
+        settle();
         const bool isSame = patiently([&] { return differingPixels(picture(), fresh) < 50; });
         picture().keepAs("after the flight");
         ASSERT_TRUE(isSame) << differingPixels(picture(), fresh) << " pixels differ";
-        settle();
         usage = processUsage();
         std::printf("After %d steps: %.0f MB, %d threads\n", steps, usage.megabytes, usage.threads);
         if (HasFailure()) return;
     }
+    EXPECT_GT(afterLeg[0].megabytes, 1) << "nothing is measured";
     // Caches may still be filling, and requests under way.
     EXPECT_LT(afterLeg[1].megabytes, afterLeg[0].megabytes + 64);
     EXPECT_LT(afterLeg[1].threads, afterLeg[0].threads + 16);

@@ -4,15 +4,24 @@
 // It needs the one above.
 #include <tlhelp32.h>
 
+#include <array>
+
 namespace {
 
-double allocatedBytes() {
-    const HANDLE heap = GetProcessHeap();
+double allocatedBytes(HANDLE heap) {
     double bytes = 0;
     HeapLock(heap);
     for (PROCESS_HEAP_ENTRY block{}; HeapWalk(heap, &block);)
         if (block.wFlags & PROCESS_HEAP_ENTRY_BUSY) bytes += block.cbData;
     HeapUnlock(heap);
+    return bytes;
+}
+
+double allocatedBytes() {
+    std::array<HANDLE, 64> heaps{};
+    GetProcessHeaps(heaps.size(), heaps.data());
+    double bytes = 0;
+    for (const HANDLE heap : heaps) bytes += heap ? allocatedBytes(heap) : 0;
     return bytes;
 }
 
