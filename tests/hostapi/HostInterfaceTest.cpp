@@ -1,7 +1,9 @@
 #include <random>
 
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/Heard.h"
 #include "fixtures/HostedMap.h"
+#include "fixtures/routes.h"
 #include "server/SampleServer.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/debug/renderingPaths.h"
@@ -149,6 +151,21 @@ TEST_F(HostInterface, AfterAWildRideThePictureAtRestIsTheOneThatARestartShows) {
     settle();
     picture().keepAs("after the restart");
     EXPECT_LT(differingPixels(picture(), afterRide), 50);
+}
+
+TEST_F(HostInterface, AStartBringsBackTheRouteInUseUnasked) {
+    const RoutesFolder routes;
+    RouteManager::shared()->setEditMode(true, true);
+    for (const PlannedPoint& point : {PlannedPoint{{-30, 0}}, {{-30, 1}}, {{-31, 1}}})
+        RouteManager::sharedCurrentRoute()->addWaypointDictionary(point.dictionary());
+    RoutesFolder::endManager();
+
+    auto* restored = make<Heard>("route_manager_use_route"_S);
+    start();
+    EXPECT_EQ(restored->all->count(), 1u);
+    ASSERT_NE(RouteManager::sharedCurrentRoute(), nullptr);
+    EXPECT_EQ(RouteManager::sharedCurrentRoute()->getWaypointCount(), 3);
+    end();
 }
 
 TEST_F(HostInterface, AStoredCameraThatIsNonsenseLeavesAUsableOne) {

@@ -32,6 +32,15 @@ public:
     void twoFingerEnded(VEVector2, Position position, VEVector2, Position, bool) override {
         hear("two ended", position);
     }
+    bool twoFingerLongPressBeganAt(Position position, Position) override {
+        return takes_ == "hold" && hear("hold", position);
+    }
+    void twoFingerLongPressMoved(VEVector2, Position position, VEVector2, Position) override {
+        hear("hold moved", position);
+    }
+    void twoFingerLongPressEnded(VEVector2, Position position, VEVector2, Position) override {
+        hear("hold ended", position);
+    }
     void userInteractionStarted() override { hear("started", lastPosition); }
     void userInteractionEnded() override { hear("released", lastPosition); }
     void cameraCoastingAfterInteraction() override { hear("coasting", lastPosition); }
@@ -105,13 +114,26 @@ TEST_F(ControllerInput, TwoFingersThatAListenerTakesNeitherPinchNorTurn) {
     EXPECT_FALSE(hasCameraMoved());
 }
 
-TEST_F(ControllerInput, ALongPressThatIsTakenIsNoTap) {
+TEST_F(ControllerInput, ALongPressThatIsTakenIsNeitherTapNorDrag) {
     auto* listener = make<Listener>("press");
     mouse(LeftDown, middle);
     EXPECT_TRUE(framesUntil([=] { return listener->heard.size() > 2; }));
-    mouse(LeftUp, middle);
+    moveTo({100, 100});
+    mouse(LeftUp, {100, 100});
     frame();
-    EXPECT_THAT(listener->heard, ElementsAre("touch", "started", "press", "released", "press ended"));
+    EXPECT_THAT(listener->heard, ElementsAre("touch", "started", "press", "released", "press moved", "press ended"));
+    EXPECT_FALSE(hasCameraMoved());
+}
+
+TEST_F(ControllerInput, ALongPressOfTwoFingersThatIsTakenTurnsNothing) {
+    auto* listener = make<Listener>("hold");
+    mouse(MiddleDown, middle);
+    EXPECT_TRUE(framesUntil([=] { return std::ranges::count(listener->heard, "hold") > 0; }));
+    moveTo({400, 100});
+    mouse(MiddleUp, {400, 100});
+    frame();
+    EXPECT_THAT(listener->heard, testing::IsSupersetOf({"released", "hold moved", "hold ended"}));
+    EXPECT_FALSE(hasCameraMoved());
 }
 
 TEST_F(ControllerInput, TheRestOfAGestureWhoseOwnerHasDiedIsIgnored) {

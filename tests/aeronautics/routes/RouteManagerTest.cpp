@@ -371,6 +371,25 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     EXPECT_THAT(levels, testing::ElementsAre(35, 115));
 }
 
+TEST_F(ActiveLeg, ChosenByHandHoldsUntilTheRouteIsReversed) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    flyTo(atSea(10'000));
+    auto* changes = make<Heard>("route_selected_leg_did_change"_S);
+    auto* pans = make<Heard>("map_view_pan_to_waypoint"_S);
+    route->setSelectedLeg(3, true);
+    route->setSelectedLeg(3, true, false, true);
+    EXPECT_EQ(changes->all->count(), 1u);
+    route->setSelectedLeg(3, true, true, true);
+    EXPECT_EQ(changes->all->count(), 2u);
+    ASSERT_EQ(pans->all->count(), 1u);
+    EXPECT_STREQ(pans->all->lastObject()->stringForKey("waypoint_id"_S)->utf8(), "D");
+
+    flyTo(atSea(11'000));
+    EXPECT_EQ(route->getSelectedLeg(), 3);
+    NotificationCenter::notify("route_did_reverse"_S);
+    EXPECT_EQ(route->getSelectedLeg(), 1);
+}
+
 TEST_F(ActiveLeg, ARoundTripZoomsInOnItsReturnAndNotBeforeItBegins) {
     Route* route = use(store(routeThrough({{atSea(0)}, {atSea(40'000)}, {atSea(0)}}), "Round.rte"));
     auto *zooms = make<Heard>("kRequestAutoZoomInNotification"_S), *pans = make<Heard>("map_view_pan_to_waypoint"_S);
