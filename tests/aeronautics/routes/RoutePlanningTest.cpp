@@ -268,6 +268,30 @@ TEST_F(RouteLegs, FlyInTheWindThatTheRoutesModeChooses) {
     }
 }
 
+TEST_F(RouteLegs, FlyInTheSameWeatherAfterASave) {
+    const std::string weather = withWeather("{QNH: 99000, source_mode: 2, " + windFrom(80, 10) +
+                                            ", temperatures_by_altitudes: [{temperature_value: 303}]}");
+    Route* route =
+        storedRoute("{wind_mode: 1, route_global_ias: 50, route_global_models: " +
+                        withWeather("{online_weather_retrieval_time: 1}") + "}",
+                    Array(storedWaypoint("A"_S, atSea(0), weather), storedWaypoint("B"_S, atSea(30'000), weather)));
+    const double groundSpeed = route->getLegAtIndex(0)->getGroundSpeed();
+
+    Route* again = Route::routeWithFile(store(route, "Weather.rte"));
+    ASSERT_NE(again, nullptr);
+    double speed = 0, direction = 0, qnh = 0;
+    again->getLegAtIndex(0)->getWindAtLegAltitude(speed, direction);
+    EXPECT_EQ(speed, 10);
+    EXPECT_EQ(direction, 80);
+    EXPECT_DOUBLE_EQ(again->getLegAtIndex(0)->getGroundSpeed(), groundSpeed);
+    RouteWaypointWeatherModel* model = again->getLastWaypoint()->getWeatherModel(false);
+    ASSERT_NE(model, nullptr);
+    EXPECT_TRUE(model->getQNH(qnh));
+    EXPECT_EQ(qnh, 99'000);
+    EXPECT_DOUBLE_EQ(model->temperatureAtAltitude(0), 303);
+    EXPECT_EQ(model->getSourceMode(), 2);
+}
+
 TEST_F(RouteLegs, HaveNoTimeInAWindThatIsTooStrongUnlessTheUserTypedASpeed) {
     for (const bool countsClimbs : {false, true}) {
         settings.set(climbsCount, countsClimbs);
