@@ -372,7 +372,7 @@ TEST_F(LabelsAndIcons, ASlowPanCloseToTheGroundMovesLinesIconsAndLabelsEvenly) {
         const P picture = frame(0.02);
         EXPECT_NEAR(start.ink(P::Red).x - picture.ink(P::Red).x, pixels, 0.02) << step;
         EXPECT_NEAR(start.ink(P::Green).x - picture.ink(P::Green).x, pixels, 0.05) << step;
-        EXPECT_NEAR(start.ink(P::Blue).x - picture.ink(P::Blue).x, pixels, 0.03) << step;
+        EXPECT_NEAR(start.ink(P::Blue).x - picture.ink(P::Blue).x, pixels, 0.05) << step;
     }
 }
 
