@@ -14,7 +14,7 @@ void eachMerge(benchmark::State& state, Merge merge) {
     AirspaceData* airspaces = airspacesOf(scatteredRings(static_cast<int>(state.range(0))));
     for (auto _ : state) {
         BaseAutoreleaseInstance turn;
-        state.counters["targets"] = static_cast<double>(merge(airspaces));
+        state.SetLabel(std::to_string(merge(airspaces)) + " targets");
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
