@@ -13,6 +13,16 @@
 #include "vectormovingmap/drawing/VMMDraw.h"
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
 
+namespace {
+
+bool hasAnythingToDraw(BaseDictionary* result) {
+    for (auto [key, items] : *result)
+        if (!key->isEqual("layers"_S) && static_cast<BaseArray*>(items)->count() > 0) return true;
+    return false;
+}
+
+}  // namespace
+
 VectorMovingMapController::VectorMovingMapController(Host* mapLayer, VMMAPI* api,
                                                      VectorMovingMapDebugFeatures* debugFeatures)
     : Object(mapLayer, api),
@@ -92,7 +102,8 @@ void VectorMovingMapController::exchangeWithLoader() {
     constexpr double timeBetweenTakeOvers = 0.4;  // seconds: what came with the last one has faded in by then
     if (frameTime() - lastTakeOverTime_ > timeBetweenTakeOvers) loader_->allowPublishing();
     if (BaseDictionary* result = loader_->getNewDataIfThereAreAny()) {
-        lastTakeOverTime_ = frameTime();
+        // The first passes don't know the view yet, and their empty results shall not keep the chart waiting.
+        if (lastTakeOverTime_ > 0 || hasAnythingToDraw(result)) lastTakeOverTime_ = frameTime();
         const SceneContent::PolygonUpload upload = content_->takeOver(result);
         debugFeatures_->countAirspaces(result->arrayForKey("mergedSP"_S));
         debugFeatures_->addCreatedPolygons(upload.count, upload.milliseconds);
