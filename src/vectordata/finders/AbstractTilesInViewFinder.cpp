@@ -15,6 +15,13 @@ constexpr double prefetchFactor = 1.5;  // by which the cone is widened, and the
 
 Finder::ViewCone coneWithHalfAngle(double degrees) { return {degrees, std::tan(degrees * degreesToRadians)}; }
 
+/// The cone of a very wide window would reach the horizon, and take in thousands of tiles.
+Finder::ViewCone widened(const Finder::ViewCone& cone) {
+    constexpr double greatestReach = 8;  // times that of the view
+    return coneWithHalfAngle(
+        std::min(cone.halfAngle * prefetchFactor, std::atan(cone.tangent * greatestReach) * radiansToDegrees));
+}
+
 Finder::TileList sortedList(BaseSet* set) {
     std::vector<std::pair<int64_t, TileAbstract*>> tiles;
     for (auto* member : *set) {
@@ -70,7 +77,7 @@ void AbstractTilesInViewFinder::updateTilesInView() {
 
 BaseSet* AbstractTilesInViewFinder::findPrefetchTiles() const {
     CameraState wider = camera_;
-    wider.cone = coneWithHalfAngle(camera_.cone.halfAngle * prefetchFactor);
+    wider.cone = widened(camera_.cone);
     wider.resolution *= wider.cone.tangent / camera_.cone.tangent;
     BaseSet* tiles = findTiles(wider);
 

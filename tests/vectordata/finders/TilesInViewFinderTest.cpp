@@ -120,6 +120,17 @@ TEST(TilesInViewFinder, FromFarAwayTheTopTilesDoAndAllFacesArePrefetched) {
     EXPECT_EQ(orbelk->tilesInView()->lastObject()->getLod(), TileOrbelk::wholeWorld);
 }
 
+TEST(TilesInViewFinder, AVeryWideWindowDoesNotPrefetchUpToTheHorizon) {
+    auto* finder = make<CubicTilesInViewFinder>(1024);
+    finder->setViewAngle(130);  // 3840 by 1080
+    finder->setResolution(3840);
+    const Vector place = BaseGeoPoint{8.5, 47.4}.toCartesian();
+    finder->setCameraPose(place, 500, place);
+    finder->updateTilesInView();
+    EXPECT_GT(finder->prefetchTiles()->count(), 4 * finder->tilesInView()->count());
+    EXPECT_LT(finder->prefetchTiles()->count(), 64 * finder->tilesInView()->count());
+}
+
 TEST(TilesInViewFinder, ATiltedCameraSeesTheGroundAheadAndOneThatIsUnsetOrLooksAwaySeesNothing) {
     auto* finder = make<CubicTilesInViewFinder>(1024);
     const auto countFor = [&](double viewAngle, const Vector& backward) {
