@@ -9,6 +9,7 @@
 #include "geography/polygons/BasePolygonClipping.h"
 #include "geography/polygons/PolygonRaster.h"
 #include "geography/tiles/TileCubic.h"
+#include "vectordata/server/TileCache.h"
 #include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordata/sources/elevationTiles.h"
@@ -75,24 +76,30 @@ ElevationSamplerCubic* ElevationSamplerCubic::create(VDDatabaseSourceAbstract* s
 
 ElevationSamplerCubic::ElevationSamplerCubic(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity)
     : source_(source), cacheCapacity_(cacheCapacity) {
-    // The first metadata makes the tiles readable that the source has kept from before.
-    for (BaseString* name : {"kMsgVectorTileUpdated"_S, "kMsgVectorMetadataDownloaded"_S})
-        NotificationCenter::subscribe(this, name, &ElevationSamplerCubic::sourceUpdated);
+    NotificationCenter::subscribe(this, "kMsgVectorTileUpdated"_S, &ElevationSamplerCubic::sourceUpdated);
+    NotificationCenter::subscribe(this, "kMsgVectorMetadataDownloaded"_S, [this](NotificationMessage& message) {
+        if (message.sender() == source_.get()) takeMetadata();
+        sourceUpdated(message);  // tiles that the source has kept from before may be readable now
+    });
     NotificationCenter::subscribe(this, "UIApplicationDidReceiveMemoryWarningNotification"_S,
                                   [this](NotificationMessage&) { forgetTiles([](uint64_t) { return true; }); });
+    takeMetadata();
+}
+
+/// Of every edition anew: a grid of another size than the one expected would be read as sea.
+void ElevationSamplerCubic::takeMetadata() {
+    BaseAutoreleaseInstance pool;
+    std::lock_guard lock(lock_);
+    BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
+    Layer found{table->intForKey("max_lod"_S), gridSizeOf(table)};
+    if (source_->isTileServerSource()) found.level = std::min(found.level, TileCache::deepestLevel);
+    const bool isTerrain = objectsAreEqual(table->objectForKey("protobuf_class"_S), "Elevation.Tile"_S) &&
+                           decompressionCode(table->stringForKey("compression"_S)) == BrotliCompression;
+    if (isTerrain && found.size.isValid() && TileCubic::isValid(found.level, 0, 0, 0)) layer_ = found;
 }
 
 std::optional<ElevationSamplerCubic::Layer> ElevationSamplerCubic::layer() {
-    if (std::lock_guard lock(lock_); layer_) return layer_;
-
-    BaseAutoreleaseInstance pool;
-    BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
-    const Layer found{table->intForKey("max_lod"_S), gridSizeOf(table)};
-    const bool isTerrain = objectsAreEqual(table->objectForKey("protobuf_class"_S), "Elevation.Tile"_S) &&
-                           decompressionCode(table->stringForKey("compression"_S)) == BrotliCompression;
-    if (!isTerrain || !found.size.isValid() || !TileCubic::isValid(found.level, 0, 0, 0)) return {};
     std::lock_guard lock(lock_);
-    if (!layer_) layer_ = found;
     return layer_;
 }
 
@@ -148,7 +155,8 @@ bool ElevationSamplerCubic::extendByFace(Range& range, BasePolygonT<BaseGeoPoint
             if (!part->hasPaths()) continue;
 
             const bool isCovered = std::abs(part->area()) >= 0.9999 * std::abs(whole->area());
-            const Retained<Elevation::Tile> data = isCovered ? tileWithExtremes(tile) : tileWithHeights(tile, layer);
+            const Retained<Elevation::Tile> data =
+                isCovered ? tileWithExtremes(tile, layer) : tileWithHeights(tile, layer);
             if (!data) return false;
             if (isCovered) {
                 range.extend(data->min_elevation);
@@ -177,8 +185,10 @@ BaseString* ElevationSamplerCubic::configurationId(BaseString* legIdentifier) {
 
 // The decoded tiles
 
-const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint64_t id) {
-    const auto found = std::ranges::find(cache_, id, &CachedTile::id);
+const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint64_t id, const Layer& layer) {
+    const auto found = std::ranges::find_if(cache_, [&](const CachedTile& cached) {
+        return cached.id == id && cached.size.width == layer.size.width && cached.size.height == layer.size.height;
+    });
     if (found == cache_.end()) return nullptr;
     std::rotate(cache_.begin(), found, found + 1);
     return &cache_.front();
@@ -187,7 +197,7 @@ const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint6
 Retained<Elevation::Tile> ElevationSamplerCubic::tileWithHeights(TileCubic* tile, const Layer& layer) {
     const uint64_t id = tile->packedId();
     std::unique_lock lock(lock_);
-    if (const CachedTile* cached = findCached(id)) return cached->tile;
+    if (const CachedTile* cached = findCached(id, layer)) return cached->tile;
     const uint64_t updatesBefore = updateCount_;
     lock.unlock();
 
@@ -196,13 +206,15 @@ Retained<Elevation::Tile> ElevationSamplerCubic::tileWithHeights(TileCubic* tile
     ++loadCount_;
 
     lock.lock();
-    if (updateCount_ == updatesBefore && !findCached(id)) cache_.insert(cache_.begin(), {id, loaded});
+    if (updateCount_ == updatesBefore && !findCached(id, layer))
+        cache_.insert(cache_.begin(), {id, layer.size, loaded});
     if (cache_.size() > cacheCapacity_) cache_.pop_back();
     return loaded;
 }
 
-Retained<Elevation::Tile> ElevationSamplerCubic::tileWithExtremes(TileCubic* tile) {
-    if (std::lock_guard lock(lock_); const CachedTile* cached = findCached(tile->packedId())) return cached->tile;
+Retained<Elevation::Tile> ElevationSamplerCubic::tileWithExtremes(TileCubic* tile, const Layer& layer) {
+    if (std::lock_guard lock(lock_); const CachedTile* cached = findCached(tile->packedId(), layer))
+        return cached->tile;
     return loadTile(tile, {});
 }
 

@@ -29,25 +29,27 @@ public:
     BaseString* configurationId(BaseString* legIdentifier) override;
 
 private:
-    /// What the source's metadata says; it is taken once.
+    /// What the source's metadata says.
     struct Layer {
         int32_t level = 0;
         Elevation::GridSize size;
     };
     struct CachedTile {
         uint64_t id;
+        Elevation::GridSize size;        ///< for which it was decoded
         Retained<Elevation::Tile> tile;  ///< null for one that the source doesn't have
     };
     class Range;
 
+    void takeMetadata();
     std::optional<Layer> layer();
     Retained<Elevation::Tile> tileWithHeights(TileCubic* tile, const Layer& layer);
     /// Under the lock. Makes it the one that was used last.
-    const CachedTile* findCached(uint64_t id);
+    const CachedTile* findCached(uint64_t id, const Layer& layer);
     Elevation::Tile* loadTile(TileCubic* tile, Elevation::GridSize size);
     /// False when a tile is missing.
     bool extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face, const Layer& layer);
-    Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile);
+    Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile, const Layer& layer);
     void sourceUpdated(NotificationMessage& message);
     void forgetTiles(const std::function<bool(uint64_t id)>& isOutdated);
 
@@ -55,7 +57,7 @@ private:
     const uint32_t cacheCapacity_;
     std::atomic<int64_t> loadCount_ = 0;
 
-    std::mutex lock_;  ///< of all that follows; never held while the source is asked
+    std::mutex lock_;  ///< of all that follows; never held while the source reads a tile
     std::optional<Layer> layer_;
     std::vector<CachedTile> cache_;  ///< the one that was used last comes first
     uint64_t updateCount_ = 0;       ///< a tile that was loaded across an update is not kept: it may be the old one

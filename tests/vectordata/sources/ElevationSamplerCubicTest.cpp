@@ -80,6 +80,19 @@ TEST_F(CubicElevation, TheLastTilesStayDecodedUntilTheSourceReplacesThem) {
     EXPECT_EQ(sampler->cacheInfo(), 5);
 }
 
+TEST_F(CubicElevation, ANewEditionMayHaveOtherGridsAndLevels) {
+    ASSERT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 803);
+    source->describe(elevationTable(8, 6));
+    EXPECT_NE(sampler->elevationAtPoint(at(0.99, 0.99)), 803) << "the decoded grid is too small for this cell";
+    source->store(tile, elevationBlob(8, [](int x, int y) { return 3000 + x + 100 * y; }));
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 3707);
+
+    // No deeper tile is ever fetched from a server, and a leg would cross billions of them.
+    source->describe(elevationTable(4, 27));
+    source->store(make<TileCubic>(at(0.3, 0.3).toCartesian().toCubic(anyFace), 12), plainAt(77));
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.3, 0.3)), 77);
+}
+
 TEST_F(CubicElevation, ADamagedTileHasNoHeightsAndIsLoggedOnce) {
     LoggedMessages log(LogLevel::Error);
     source->store(tile, bytesOf("\x7F damaged"));
