@@ -80,6 +80,7 @@ TEST_F(LocalDatabase, TheSourceServesOneTableOfTilesWhateverItsName) {
     EXPECT_EQ(tiles->readTileData(2)->view(), "nothing");
     EXPECT_FALSE(tiles->readTileData(3));
     EXPECT_FALSE(tiles->readTileData(4));
+    EXPECT_EQ(tiles->getTileChecksum(tile)->view(), "0");
 
     auto* pieces = source("pieces"_S);
     ASSERT_TRUE(pieces->open());

@@ -115,6 +115,9 @@ TEST_F(VectorTiles, AnEmptyTileHidesItsAncestorAndANewAncestorShowsAtOnce) {
 TEST_F(VectorTiles, WithTexturesTheAreasOfAPassAreFlatAndBelongToAPictureOfTheTile) {
     built(landscape());
     EXPECT_EQ(remoteCall(loader, "getSourceFilePath"), "\"memory\"");
+    EXPECT_EQ(remoteCall(loader, "getDatabaseSource"),
+              describe::textOf(source, describe::JSON | describe::Compact | describe::ByReference));
+    for (int handedOut = 0; handedOut < 2; ++handedOut) HandedOutReferences::giveBack(source);
     remoteCall(loader, "setUseTextures", "[true]");
     EXPECT_EQ(updates(), 1);
     EXPECT_EQ(elementsOf<VectorEngineSurfaceData>(loader->loadTile(tile)).size(), 1u) << "the pass keeps its choice";
