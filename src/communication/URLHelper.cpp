@@ -15,13 +15,14 @@ struct Service {
     BaseString* setting;
     BaseString* address;
 };
+constexpr BaseString* noTileServer = "http://tiles.vendramix.invalid/"_S;
 constexpr Service services[] = {
     {"VoskelServicesMainURL"_S, "https://services.vendramix.invalid"_S},
     {"VoskelServicesGeoQueryURL"_S, "http://services.vendramix.invalid"_S},
     {"VoskelServicesCloudURL"_S, "https://cloud.vendramix.invalid/WS"_S},
     {"VoskelServicesWeatherURL"_S, "https://services.vendramix.invalid/weather"_S},
     {"VoskelServicesIntrudersURL"_S, "https://services.vendramix.invalid/get_intruders_server"_S},
-    {"VoskelTileServerURL"_S, "http://tiles.vendramix.invalid/"_S},
+    {"VoskelTileServerURL"_S, noTileServer},
     {"PrivateNotamServiceURL"_S, "http://drones.vendramix.invalid/api"_S},
     {"VoskelZorvetURL"_S, "https://weather.vendramix.invalid/zorvet"_S},
     {"VoskelCatalogURL"_S, "https://catalog.vendramix.invalid/catalog"_S},
@@ -53,6 +54,11 @@ BaseString* URLHelper::getNotamURL() { return setting("VoskelNotamURL"_S); }
 BaseString* URLHelper::getTileServerURL() { return setting("VoskelTileServerURL"_S); }
 BaseString* URLHelper::getWeatherServicesURL() { return setting("VoskelServicesWeatherURL"_S); }
 BaseString* URLHelper::getZorvetURL() { return setting("VoskelZorvetURL"_S); }
+
+bool URLHelper::hasTileServer() {
+    BaseString* address = getTileServerURL();
+    return BaseString::getLength(address) > 0 && !address->isEqual(noTileServer);
+}
 
 BaseBuffer* contentsOfURL(BaseURL* url) {
     if (!url) return nullptr;

@@ -18,6 +18,8 @@ public:
     BaseString* getMainServicesURL();
     BaseString* getNotamURL();
     BaseString* getTileServerURL();
+    /// False while the address is the built-in one, which reaches nobody.
+    bool hasTileServer();
     BaseString* getWeatherServicesURL();
     BaseString* getZorvetURL();
 };

@@ -81,7 +81,7 @@ public:
 
     // Of all open sources, from any thread. Dictionaries hold each source's answer under its path.
 
-    /// The highest that any source has; but not downloaded while a layer has yet to look at the area.
+    /// The highest that any source has; but not downloaded while a layer has yet to look at the area as it is now.
     static VDDownloadedStatus getDownloadStatusForArea(BaseString* name);
     /// The user's areas, and "#CurrentRoute" while a route is in use.
     static BaseTypedArray<BaseString>* getCacheAreas();
@@ -93,7 +93,8 @@ public:
     static int64_t getAutoCacheSizeLimit();
     /// Deletes all tiles that only outdated areas needed.
     static void triggerMaximumCacheShrink();
-    /// Deletes the cache files that no source has, open or not. So call it only while all sources exist.
+    /// Deletes the cache files that no source has, open or not. So call it only while all sources exist. Deletes
+    /// nothing while the settings name no server: they may have been lost, and the chart could not be had again.
     static void getCachePaths();
 
     /// The tiles of all levels up to that one which the rings touch, ordered by level, face, row and column.
@@ -172,8 +173,8 @@ private:
     bool mayFollowAircraft() const;
     void updateUserLocationArea();
     void updateCurrentRouteArea();
-    bool hasRouteOnDisk();
     void updateUserCachedAreas();
+    static BaseString* digestOfArea(BaseString* name);
     void refreshRouteAndUserAreas();
     CompactNumberSet* tilesOfCurrentAreas();
     BaseTypedArray<BaseString>* areasWithTile(uint32_t id);
@@ -206,9 +207,9 @@ private:
     ServerTaskQueue tasks_;
     LockedObjectSlot<BaseDictionary> metadata_;
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
-    LockedObjectSlot<BaseString> routeOnDisk_;           ///< the digest of the route whose area is downloaded
     LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
     const Retained<BaseDictionary> areaStatus_ = makeRetained<BaseDictionary>();
+    const Retained<BaseDictionary> digestsOnDisk_ = makeRetained<BaseDictionary>();  ///< of the downloaded areas
     const Retained<BaseDictionary> areaTileLists_ = makeRetained<BaseDictionary>();
     std::atomic<int32_t> useCount_ = 0;
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends

@@ -59,7 +59,7 @@ void VDDatabaseServerSource::removeArea(BaseString* name) {
 }
 
 void VDDatabaseServerSource::setDownloadStatus(BaseString* name, VDDownloadedStatus status) {
-    if (name->isEqual(routeArea)) routeOnDisk_.set(status == kVDDownloaded ? tasks_.seedOf(name) : nullptr);
+    digestsOnDisk_->setObjectForKey(status == kVDDownloaded ? tasks_.seedOf(name) : nullptr, name);
     if (areaStatus_->intForKey(name) == status) return;
     areaStatus_->setObjectForKey(status, name);
     NotificationCenter::notify("kMsgVectorDownloadStatusChanged"_S, Dict("area"_S, name, "layer"_S, layer_), this);
@@ -162,12 +162,6 @@ void VDDatabaseServerSource::updateCurrentRouteArea() {
                Priority::kCurrentRouteDownload, tasks_.newAreaContext(routeArea, digest));
 }
 
-/// For any thread. The status would not do: it is that of the last route for as long as a request holds up the source.
-bool VDDatabaseServerSource::hasRouteOnDisk() {
-    RouteOutline* route = RouteOutline::inUse();
-    return route && objectsAreEqual(routeOnDisk_.get(), digestOf(route->getWaypointsPolygon()));
-}
-
 void VDDatabaseServerSource::updateUserCachedAreas() {
     BaseDictionary* areas = VDCacheAreasSettings::shared()->getAllAreas();
     for (BaseString* name : *areaTileLists_->allKeysAsStrings())
@@ -175,7 +169,16 @@ void VDDatabaseServerSource::updateUserCachedAreas() {
     for (BaseString* name : *areas->allKeysAsStrings()) {
         BaseAutoreleaseInstance pool;
         BaseDictionary* area = areas->dictionaryForKey(name);
-        updateArea(name, area->stringForKey("md5"_S), tileIdsCovering(VDCacheAreasSettings::polygonsOfArea(area)),
-                   network()->isBroadbandAvailable(), Priority::kUserAreaDownload, tasks_.newAreaContext(name));
+        BaseString* digest = area->stringForKey("md5"_S);
+        updateArea(name, digest, tileIdsCovering(VDCacheAreasSettings::polygonsOfArea(area)),
+                   network()->isBroadbandAvailable(), Priority::kUserAreaDownload, tasks_.newAreaContext(name, digest));
     }
+}
+
+/// Of the route or a user's area as it is now, whatever the sources have seen of it; null for any other name.
+BaseString* VDDatabaseServerSource::digestOfArea(BaseString* name) {
+    if (!name->isEqual(routeArea))
+        return VDCacheAreasSettings::shared()->getAllAreas()->dictionaryForKey(name)->stringForKey("md5"_S);
+    RouteOutline* route = RouteOutline::inUse();
+    return route ? digestOf(route->getWaypointsPolygon()) : nullptr;
 }

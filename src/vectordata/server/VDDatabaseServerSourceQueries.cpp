@@ -1,5 +1,6 @@
 // Questions to all sources at once. Each is a notification whose data the sources fill in, on the asking thread.
 #include "aeronautics/routes/RouteOutline.h"
+#include "communication/URLHelper.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
@@ -17,8 +18,7 @@ constexpr BaseString* statusQuery = "VDDatabaseServerSource::getCacheStatus()"_S
 constexpr BaseString* tileQuery = "VDDatabaseServerSource::getCacheInformationAboutTile()"_S;
 constexpr BaseString* genericQuery = "VDDatabaseServerSource::getGenericCacheInformation()"_S;
 constexpr BaseString* queuesQuery = "VDDatabaseServerSource::getTaskQueues()"_S;
-constexpr BaseString* areaQuery = "VDDatabaseServerSource::knowsArea()"_S;
-constexpr BaseString* routeQuery = "VDDatabaseServerSource::hasRouteOnDisk()"_S;
+constexpr BaseString* digestQuery = "VDDatabaseServerSource::getDigestOnDisk()"_S;
 
 BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
     auto* answers = make<BaseDictionary>();
@@ -26,8 +26,11 @@ BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
     return answers;
 }
 
-bool allAffirm(BaseString* query, BaseObject* subject = nullptr) {
-    return !ask(query, subject)->allValues()->containsObject(boxed(false));
+/// The status would not do: while a request holds up a source, it tells of what the area was before, or of nothing.
+bool isOnDiskInAllLayers(BaseString* area, BaseString* digest) {
+    for (const auto& [source, onDisk] : *ask(digestQuery, area))
+        if (!objectsAreEqual(onDisk, digest)) return false;
+    return true;
 }
 
 const RemoteClass<VDDatabaseServerSource> remote{
@@ -69,10 +72,8 @@ VDDownloadedStatus VDDatabaseServerSource::getDownloadStatusForArea(BaseString* 
     int32_t highest = kVDDownloadUnknown;
     for (auto* areas : ItemsOf<BaseDictionary>(getCacheStatus()->allValues()))
         highest = std::max(highest, areas->intForKey(name));
-    if (highest != kVDDownloaded) return static_cast<VDDownloadedStatus>(highest);
-    // A source that waits for the server, or has no metadata yet, has not even looked at the area.
-    const bool concernsAll = !name->hasPrefix("#"_S) || name->isEqual("#CurrentRoute"_S);
-    return concernsAll && !allAffirm(areaQuery, name) ? kVDDownloading : kVDDownloaded;
+    BaseString* digest = highest == kVDDownloaded ? digestOfArea(name) : nullptr;
+    return digest && !isOnDiskInAllLayers(name, digest) ? kVDDownloading : static_cast<VDDownloadedStatus>(highest);
 }
 
 BaseTypedArray<BaseString>* VDDatabaseServerSource::getCacheAreas() {
@@ -85,6 +86,7 @@ BaseTypedArray<BaseString>* VDDatabaseServerSource::getCacheAreas() {
 
 void VDDatabaseServerSource::getCachePaths() {
     BaseAutoreleaseInstance pool;
+    if (!URLHelper::sharedInstance()->hasTileServer()) return;
     BaseArray* namesInUse = ask(cachePathsQuery)->allValues();
     BaseString* folder = tilesCacheFolderPath();
     // Task logs and their snapshots lie here too.
@@ -118,12 +120,12 @@ void VDDatabaseServerSource::answerQueries() {
     answer(queuesQuery, [this](NotificationMessage&) { return tasks_.descriptions(); });
 
     if (isDisplaySource()) return;
-    answer(areaQuery, [this](NotificationMessage& query) {
-        return boxed(areaStatus_->intForKey(query.sender<BaseString>()) != kVDDownloadUnknown);
+    answer(digestQuery, [this](NotificationMessage& query) {
+        return digestsOnDisk_->stringForKey(query.sender<BaseString>(), ""_S);
     });
-    answer(routeQuery, [this](NotificationMessage&) { return boxed(hasRouteOnDisk()); });
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
-        query.data->setObjectForKey(allAffirm(routeQuery), "kHaveKnownData"_S);
+        constexpr BaseString* route = "#CurrentRoute"_S;
+        query.data->setObjectForKey(isOnDiskInAllLayers(route, digestOfArea(route)), "kHaveKnownData"_S);
     };
     NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
 }

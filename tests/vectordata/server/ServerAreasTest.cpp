@@ -177,10 +177,11 @@ TEST_F(ServerAreas, FollowTheManagersRouteThroughItsEditsAndNames) {
     EXPECT_TRUE(reaches("South (A-C)"_S, kVDDownloaded));
 }
 
-TEST_F(ServerAreas, ANewRouteDoesNotCountAsCachedWhileASourceIsTooBusyToLookAtIt) {
+TEST_F(ServerAreas, AChangedRouteOrAreaDoesNotCountAsCachedWhileASourceIsTooBusyToLookAtIt) {
+    keep("home"_S, zurich);
     useRoute(make<StraightRoute>("Local"_S, zurich, zurich));
     ASSERT_TRUE(start());
-    ASSERT_TRUE(soon(isRouteKnownToBeCached));
+    ASSERT_TRUE(soon(isRouteKnownToBeCached) && reaches("home"_S, kVDDownloaded));
 
     server.setFault("/tiles/get_tiles", Fault::Silence);
     const std::size_t before = requests("/tiles/get_tiles");
@@ -189,6 +190,11 @@ TEST_F(ServerAreas, ANewRouteDoesNotCountAsCachedWhileASourceIsTooBusyToLookAtIt
     EXPECT_TRUE(isRouteKnownToBeCached());
     useRoute(make<StraightRoute>("Far"_S, zurich, sydney));
     EXPECT_FALSE(isRouteKnownToBeCached());
+    keep("home"_S, sydney);
+    for (BaseString* area : {"#CurrentRoute"_S, "home"_S}) {
+        BaseAutoreleaseInstance pool;
+        EXPECT_EQ(Source::getDownloadStatusForArea(area), kVDDownloading) << area->utf8();
+    }
 }
 
 TEST_F(ServerAreas, NothingCountsAsCachedWhileALayerHasNotEvenItsMetadata) {

@@ -327,6 +327,10 @@ TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceH
     for (const auto& file : kept) BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
     for (const auto& file : deleted) BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
     ASSERT_TRUE(start());
+    settings.remove("VoskelTileServerURL"_S);
+    Source::getCachePaths();
+    EXPECT_TRUE(BaseFile::fileExistsAtPath(str(folder.path(deleted[0])))) << "lost settings must not cost the chart";
+    settings.set("VoskelTileServerURL"_S, server.url());
     Source::getCachePaths();
 
     EXPECT_GT(BaseFile::fileSizeAtPath(str(folder.path(name))), 4096);
