@@ -125,6 +125,10 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
         const double seconds = std::clamp(timeout_.load(), 0.001, longestTimeout);
         curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(seconds * 1000));
     }
+    if (longestSilence_ > 0) {
+        curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);  // byte a second
+        curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, long{longestSilence_});
+    }
     if (headers) curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
     // A range counts the bytes as they are sent, so what goes on where a file ends must not be packed.
     if (offset == 0) curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");

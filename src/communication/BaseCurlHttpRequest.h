@@ -28,6 +28,8 @@ public:
 
     /// Seconds for a whole transfer; 0 for no limit.
     void setTimeout(double seconds) { timeout_ = seconds; }
+    /// Seconds for which nothing may come before a transfer is given up; 0 for no limit. Set it before.
+    void setLongestSilence(int32_t seconds) { longestSilence_ = seconds; }
     /// A transfer is given up once the test holds, which its thread asks at least every second. Set it before.
     void abortWhen(std::function<bool()> test) { abortTest_ = std::move(test); }
     /// Sent with every transfer of this object, by name.
@@ -91,6 +93,7 @@ private:
 
     const Retained<BaseDictionary> headers_ = makeRetained<BaseDictionary>();
     std::atomic<double> timeout_ = 0;
+    int32_t longestSilence_ = 0;
     std::function<bool()> abortTest_;
     std::atomic<RequestState> state_ = RequestStateIdle;
     std::atomic<BaseCurlHttpRequestDelegate*> delegate_ = nullptr;

@@ -8,7 +8,6 @@
 #include "core/remote/onMainThread.h"
 #include "movingmap/MapSourceAbstract.h"
 #include "movingmap/OGLWorldManager.h"
-#include "vectordata/sources/MapChoices.h"
 
 namespace {
 
@@ -28,14 +27,6 @@ std::size_t placeAmong(const std::vector<std::string>& entries, BaseObject* item
         return MapChoices::refersTo(entry, map->name(), map->path());
     };
     return static_cast<std::size_t>(std::find_if(entries.begin(), entries.end(), refersToMap) - entries.begin());
-}
-
-MapList* arranged(MapList* maps, const MapChoices& choices) {
-    maps->sortUsingComparator(
-        [&](BaseObject* a, BaseObject* b) { return placeAmong(choices.order, a) < placeAmong(choices.order, b); });
-    for (auto* map : *maps)
-        map->setActive(placeAmong(choices.enabled, map) < std::min(choices.enabled.size(), MapChoices::mostEnabled));
-    return maps;
 }
 
 void postListChanged(BaseObject* sender) {
@@ -60,8 +51,27 @@ MapSettings::MapSettings() {
 MapSettings::~MapSettings() = default;
 
 MapList* MapSettings::maps() {
-    if (!maps_) maps_ = arranged(sourcesInMapsFolder(), MapChoices::stored());
+    if (!maps_) {
+        maps_ = sourcesInMapsFolder();
+        arrangeAsStored();
+    }
     return maps_;
+}
+
+void MapSettings::arrangeAsStored() {
+    choices_ = MapChoices::stored();
+    maps_->sortUsingComparator(
+        [this](BaseObject* a, BaseObject* b) { return placeAmong(choices_.order, a) < placeAmong(choices_.order, b); });
+    const std::size_t enabledCount = std::min(choices_.enabled.size(), MapChoices::mostEnabled);
+    for (auto* map : *maps_) map->setActive(placeAmong(choices_.enabled, map) < enabledCount);
+}
+
+void MapSettings::followOthersChoices() {
+    const MapChoices stored = MapChoices::stored();
+    if (stored == choices_) return;
+    for (auto* map : *sourcesInMapsFolder())
+        if (indexOfMap(map->path()) < 0 && placeAmong(stored.order, map) < stored.order.size()) maps_->addObject(map);
+    arrangeAsStored();
 }
 
 int32_t MapSettings::indexOfMap(BaseString* path) {
@@ -74,14 +84,25 @@ int32_t MapSettings::indexOfMap(BaseString* path) {
 }
 
 void MapSettings::setMapActive(uint32_t index, bool isActive, bool notifies, bool saves) {
-    if (MapSourceAbstract* map = maps()->objectAtIndex(index)) map->setActive(isActive);
-    if (saves) save();
+    MapSourceAbstract* map = maps()->objectAtIndex(index);
+    {
+        const auto lock = MapChoices::lock();
+        followOthersChoices();
+        if (map) map->setActive(isActive);
+        if (saves) save();
+    }
     if (notifies) postListChanged(this);
 }
 
 bool MapSettings::removeMapAtIndex(uint32_t index) {
-    if (!maps()->removeObjectAtIndex(index)) return false;
-    save();
+    MapSourceAbstract* map = maps()->objectAtIndex(index);
+    if (!map) return false;
+    {
+        const auto lock = MapChoices::lock();
+        followOthersChoices();
+        maps_->removeObjectsPassingTest([=](BaseObject* listed) { return listed == map; });
+        save();
+    }
     postListChanged(this);
     return true;
 }
@@ -93,13 +114,15 @@ void MapSettings::save() {
         choices.append(entry->view(), map->isActive());
     }
     choices.store();
+    choices_ = std::move(choices);
 }
 
 void MapSettings::reload(bool notifies) {
     MapList* sources = sourcesInMapsFolder();
     {
         const auto lock = MapChoices::lock();
-        maps_ = arranged(sources, MapChoices::stored());
+        maps_ = sources;
+        arrangeAsStored();
         save();
     }
     if (notifies) postListChanged(nullptr);
@@ -108,7 +131,10 @@ void MapSettings::reload(bool notifies) {
 void MapSettings::newMapAvailable(NotificationMessage& message) {
     MapSourceAbstract* map = MapSourceAbstract::sourceFromPath(message.data->stringForKey("path"_S));
     if (!map) return;
-    if (indexOfMap(map->path()) < 0) maps()->addObject(map);
+    if (const int32_t index = indexOfMap(map->path()); index < 0)
+        maps_->addObject(map);
+    else
+        maps_->replaceObjectAtIndex(static_cast<uint32_t>(index), map);  // the file may be a new edition
     setMapActive(maps()->indexOfObject(map), true, true, true);
 }
 

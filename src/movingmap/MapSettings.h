@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/containers/BaseArray.h"
+#include "vectordata/sources/MapChoices.h"
 
 class MapSourceAbstract;
 class NotificationMessage;
@@ -8,8 +9,8 @@ class NotificationMessage;
 /// The raster maps in the user's maps folder, in the user's order and each active or not, for peers to list and switch.
 /// Tells of changes with "map_list_changed".
 ///
-/// The list is read when it is first needed, so that no change is saved over choices that it has never seen. Shared;
-/// belongs to the main thread.
+/// The list is read when it is first needed, and before each change it takes in what others have chosen since, so that
+/// nothing is saved over choices that it has never seen. Shared; belongs to the main thread.
 class MapSettings final : public Object<"MapSettings"> {
 public:
     static MapSettings* sharedSettings();
@@ -31,6 +32,10 @@ public:
 
 private:
     void newMapAvailable(NotificationMessage& message);
+    void arrangeAsStored();
+    /// For one who holds the lock of the choices until the change is saved.
+    void followOthersChoices();
 
     Retained<BaseTypedArray<MapSourceAbstract>> maps_;  ///< null until it is read
+    MapChoices choices_;                                ///< as they were last read or saved
 };

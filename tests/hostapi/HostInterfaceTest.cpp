@@ -3,6 +3,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/Heard.h"
 #include "fixtures/HostedMap.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/routes.h"
 #include "server/SampleServer.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
@@ -284,5 +285,7 @@ TEST(HostInterfaceWithoutWindow, GivesNoHandle) {
     EXPECT_EQ(mtCreate(nullptr, nullptr, nullptr), nullptr);
     EXPECT_EQ(mtGetVersion(), 3);
     EXPECT_STREQ(mtGetCommit(), "4db5a75c31");
-    mtLogMessage(u"100 % sure");
+    LoggedMessages log(LogLevel::Info);
+    mtLogMessage(u"100 % sure, %S");
+    EXPECT_EQ(log.count("100 % sure, %S"), 1) << "the host's text is no format";
 }

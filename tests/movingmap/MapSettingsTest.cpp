@@ -123,6 +123,30 @@ TEST_F(InstalledMaps, TheLoaderAndTheSettingsLeaveEachOthersChoicesAlone) {
     EXPECT_THAT(list(), ElementsAre("B", "Capitals+", "C+", "A+"));
 }
 
+TEST_F(InstalledMaps, AChangeKeepsWhatOthersHaveChosenSinceTheListWasRead) {
+    MapsFolder::choose({"A", "B", "C"}, {"A"});
+    settings->reload(false);
+    maps.install({.name = "D"});
+    MapsFolder::choose({"D", "C", "B", "A"}, {"D", "B"});
+    settings->setMapActive(2, true, false, true);
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("D", "C", "B", "A"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("D", "C", "B"));
+
+    MapsFolder::choose({"A", "B", "C", "D"}, {"A"});
+    EXPECT_EQ(call("unloadMap", Array(maps.path("D.hpk"))), "true");
+    EXPECT_THAT(list(), ElementsAre("A+", "B", "C"));
+}
+
+TEST_F(InstalledMaps, ANewEditionInTheSameFileTakesThePlaceOfTheOld) {
+    {
+        const BaseAutoreleaseInstance pool;
+        settings->maps()->objectAtIndex(1)->close();
+    }
+    announce(maps.install({.name = "B 2032"}, "B.hpk"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("B 2032"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("A", "B 2032", "C"));
+}
+
 TEST_F(MapSources, AreMadeFromPackagesThatTellAnArea) {
     EXPECT_NE(MapSourceAbstract::sourceFromPath(maps.install({.name = "A"}, "MAP.HPK")), nullptr);
     EXPECT_EQ(MapSourceAbstract::sourceFromPath(maps.install({.name = "A"}, "map.zip")), nullptr);

@@ -184,7 +184,10 @@ struct DrawingScope::Guard {};
 DrawingScope::DrawingScope(const NativeWindow&) {}
 DrawingScope::~DrawingScope() = default;
 
-bool swapBuffers(const NativeWindow& window) { return SwapBuffers(contextOf(window)); }
+bool swapBuffers(const NativeWindow& window) {
+    // Drivers also refuse single frames, as while the screen is locked or changes its mode.
+    return SwapBuffers(contextOf(window)) || IsWindow(windowOf(window));
+}
 
 void setSwapInterval(const NativeWindow&, int32_t interval) {
     using SwapInterval = BOOL(WINAPI*)(int);

@@ -162,6 +162,7 @@ void VDNotamsSource::redrawAsOfNow() {
 BaseCurlHttpRequest* VDNotamsSource::newRequest(double timeout) {
     auto* request = make<BaseCurlHttpRequest>();
     request->setTimeout(timeout);
+    request->setLongestSilence(longestSilence);
     request->abortWhen([this] { return isStopping_ || !isHeldByOthers(); });
     return request;
 }

@@ -18,6 +18,8 @@ public:
 
     // Seconds between two polls; may be changed before `open`.
     double pauseAfterAnswer = 60, pauseAfterFailure = 30;
+    /// Seconds after which a transfer that brings nothing is given up, so that a dead link doesn't hold up the polls.
+    int32_t longestSilence = 15;
 
     bool open() override;
     BaseBuffer* getTileData(TileAbstract*) override { return nullptr; }

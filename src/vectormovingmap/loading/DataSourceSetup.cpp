@@ -110,8 +110,8 @@ void DataSourceSetup::addCompleteMap() {
     add<AllHPKFilesLoader>();
     setUpBaseMap();
 
+    onSettingChange("notamsOnMap"_S, &DataSourceSetup::setUpNotams);  // first, or a change in between would be lost
     setUpNotams();
-    onSettingChange("notamsOnMap"_S, &DataSourceSetup::setUpNotams);
 
     // It answers for the waypoints that are tapped, and makes the user's file before a loader looks for it.
     background_.runOnThread([] { WaypointsDatabase::shared(); });

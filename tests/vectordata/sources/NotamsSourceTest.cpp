@@ -30,6 +30,7 @@ protected:
     void start(const std::string& inFolder = "") {
         source = makeRetained<VDNotamsSource>(str((inFolder.empty() ? folder.path() : inFolder) + "/notams.vtdb"));
         source->pauseAfterAnswer = source->pauseAfterFailure = pause;
+        if (longestSilence) source->longestSilence = longestSilence;
         source->addListener(listener);
         EXPECT_TRUE(source->open());
     }
@@ -68,6 +69,7 @@ protected:
     SampleServer server;
     NotamService service{server};
     double pause = 0.005;
+    int32_t longestSilence = 0;  ///< 0 leaves the source's own
     const Retained<BaseString> listener = str("a loader");
     Retained<VDNotamsSource> source;
 };
@@ -161,6 +163,14 @@ TEST_F(NotamsSource, KeepsItsDatabaseWhenAFileHasItsChecksumButNoSense) {
     }
     service.publishDatabase(sampleNotams(BaseDate::currentTime()));
     EXPECT_TRUE(eventually([&] { return idsInTile(0) == "1 2 3 4 5 6 7 8 9 10"; }));
+}
+
+TEST_F(NotamsSource, AsksAgainWhenTheLinkDiesDuringTheDownloadOfADatabase) {
+    service.publishDatabase(rows({1}));
+    server.setFault("/notams/files", Fault::Silence);
+    longestSilence = 1;
+    start();
+    EXPECT_TRUE(eventually([&] { return server.requests("/notams/files").size() >= 2; }));
 }
 
 TEST_F(NotamsSource, GivesWayToItsSuccessorWithoutWaitingForASilentServer) {

@@ -1,8 +1,11 @@
 #include "../LoaderTest.h"
 #include "core/formats/byteOrder.h"
 #include "core/images/BaseImage.h"
+#include "core/io/BaseFile.h"
+#include "core/io/StoragePaths.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/TemporaryFolder.h"
 #include "fixtures/TilesInMemory.h"
 #include "fixtures/bytesOf.h"
 #include "vectordata/loader/raster/ETC2Loader.h"
@@ -191,6 +194,16 @@ TEST_F(SatelliteTextures, AHeaderThatPromisesWhatIsNotThereIsRefused) {
         EXPECT_THAT(blocksOf(tile), ElementsAre(3)) << "the parent's";
     }
     EXPECT_EQ(log.count("Damaged data"), 5);
+}
+
+TEST(Packages3D, AreKnownByTheirExtension) {
+    const TemporaryFolder folder;
+    StoragePaths::setPathForKey(str(folder.path()), "vsk_sp_path_key_3D_packages"_S);
+    BaseFile::writeStringToFile(str(folder.path("alps.hpk")), "a chart"_S);
+    EXPECT_FALSE(hasXn3Files());
+    BaseFile::writeStringToFile(str(folder.path("alps.xn3")), "terrain"_S);
+    EXPECT_TRUE(hasXn3Files());
+    StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_3D_packages"_S);
 }
 
 }  // namespace
