@@ -4,6 +4,7 @@
 #include "core/remote/onMainThread.h"
 #include "core/values/BaseScreen.h"
 #include "graphics/layers/OGLLayerView.h"
+#include "sensors/vehicle/Vehicle.h"
 #include "vectorengine/scene/VEScene.h"
 #include "vectormovingmap/VMMAPI.h"
 #include "vectormovingmap/VectorMovingMapDebugFeatures.h"
@@ -14,6 +15,13 @@
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
 
 namespace {
+
+/// In metres; NaN while no sensor tells. The lower of the barometer's and the position source's: a barometer that is
+/// not set to the day's pressure can be hundreds of metres too high.
+float cautiousAltitude() {
+    Vehicle* aircraft = Vehicle::shared();
+    return static_cast<float>(std::fmin(aircraft->getAltitude(), aircraft->value("lal_m"_S)));
+}
 
 bool hasAnythingToDraw(BaseDictionary* result) {
     for (auto [key, items] : *result)
@@ -87,6 +95,7 @@ void VectorMovingMapController::update() {
     std::erase_if(inputListeners_, [](const WeakListener& listener) { return !listener.get(); });
     broadcast(&Listener::frameUpdated);
     content_->fadeLayers(camera_->userDistance(), frameDelta());
+    scene->terrainAltitude = cautiousAltitude();
     scriptedCamera_->step();
 }
 

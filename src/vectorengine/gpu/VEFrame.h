@@ -13,7 +13,7 @@ struct VEFrameView {
     float pixelSize = 0.01f;         ///< in the world, where the camera looks
     float minPatternPixels = 0;      ///< a polygon with a shorter outline is not drawn
     float minOutlineIconPixels = 0;  ///< one with no longer an outline has no icons along it
-    float terrainAltitude = 1000;    ///< metres, for terrain awareness
+    float terrainAltitude = 1000;    ///< metres, for terrain awareness, which is not drawn while it is NaN
     float animationSpeed = 1;        ///< cycles a second of moving patterns
 };
 

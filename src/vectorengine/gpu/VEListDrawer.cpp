@@ -168,6 +168,7 @@ void VEListDrawer::drawHeightColored(Objects objects, float groupAlpha, const VE
 }
 
 void VEListDrawer::drawTerrainAwareness(Objects objects, float groupAlpha) {
+    if (std::isnan(view_.terrainAltitude)) return;  // the program would call all ground safe
     auto& program = shaders_.terrainAwareness;
     drawTexturedSurfaces(objects, groupAlpha, program,
                          [&](const VERenderObject&, float) { program.fsuAltitude.set(view_.terrainAltitude); });

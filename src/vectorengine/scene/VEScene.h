@@ -59,7 +59,7 @@ public:
 
     /// The unit vectors of the point under the camera and of east there: the hills are lit by them.
     VEVector3 focusPoint, lightReference;
-    float terrainAltitude = 1000;    ///< metres, for terrain awareness
+    float terrainAltitude = 1000;    ///< metres, for terrain awareness, which is not drawn while it is NaN
     float minPatternPixels = 0;      ///< a styled polygon with a shorter outline is not drawn
     float minOutlineIconPixels = 0;  ///< one with no longer an outline has no icons along it
     float animationSpeed = 1;        ///< cycles a second of moving line patterns
