@@ -11,20 +11,20 @@ namespace {
 
 uint32_t cellsFor(double wanted) { return static_cast<uint32_t>(std::max(1.0, std::ceil(wanted))); }
 
-/// `positionAt` takes a local point of the tile to the unit sphere.
+/// Of so many cells each way. `positionAt` takes a local point of the tile to the unit sphere.
 template <class PositionAt>
-TileGrid gridOf(uint32_t columns, uint32_t rows, double height, PositionAt positionAt) {
+TileGrid gridOf(uint32_t cells, double height, PositionAt positionAt) {
     const double radius = 1 + height / earthRadius;
     TileGrid grid;
-    grid.vertices.reserve((columns + 1) * (rows + 1));
-    grid.indices.reserve(6 * columns * rows);
-    for (uint32_t row = 0; row <= rows; ++row)
-        for (uint32_t column = 0; column <= columns; ++column) {
-            const BasePointT<double> local{static_cast<double>(column) / columns, static_cast<double>(row) / rows};
+    grid.vertices.reserve((cells + 1) * (cells + 1));
+    grid.indices.reserve(6 * cells * cells);
+    for (uint32_t row = 0; row <= cells; ++row)
+        for (uint32_t column = 0; column <= cells; ++column) {
+            const BasePointT<double> local{static_cast<double>(column) / cells, static_cast<double>(row) / cells};
             grid.vertices.push_back(
                 {toFloat(positionAt(local) * radius), {static_cast<float>(local.x), static_cast<float>(local.y)}});
-            if (row == rows || column == columns) continue;
-            const uint32_t here = row * (columns + 1) + column, above = here + columns + 1;
+            if (row == cells || column == cells) continue;
+            const uint32_t here = row * (cells + 1) + column, above = here + cells + 1;
             grid.indices.insert(grid.indices.end(), {here, here + 1, above, here + 1, above + 1, above});
         }
     return grid;
@@ -40,7 +40,7 @@ VectorEngineSurfaceData* surfaceOf(const TileGrid& grid, int32_t order, BaseColo
 
 TileGrid tileGrid(TileCubic* tile, double height, bool flipV) {
     const uint32_t cells = cellsFor(std::exp2((9.83036 - tile->lod) / 2));
-    TileGrid grid = gridOf(cells, cells, height,
+    TileGrid grid = gridOf(cells, height,
                            [&](const BasePointT<double>& local) { return tile->cartesianPointForLocalPoint(local); });
     const auto clearOfTheEdge = [](float coordinate) { return std::clamp(coordinate, 0.0005f, 0.9995f); };
     for (VETexturedVertex& vertex : grid.vertices) {
@@ -51,10 +51,9 @@ TileGrid tileGrid(TileCubic* tile, double height, bool flipV) {
 }
 
 TileGrid latLonTileGrid(TileOrbelk* tile, double height) {
-    const double size = tile->sizeInDegrees(), cellSize = 0.44764 * std::sqrt(size);
-    const double widestLatitude = std::clamp(0.0, tile->corner.latitude, tile->corner.latitude + size);
-    return gridOf(cellsFor(std::cos(widestLatitude * degreesToRadians) * size / cellSize), cellsFor(size / cellSize),
-                  height,
+    // As many columns at any latitude: where edges of different chords meet, a crack opens between them.
+    const uint32_t cells = cellsFor(std::sqrt(tile->sizeInDegrees()) / 0.44764);
+    return gridOf(cells, height,
                   [&](const BasePointT<double>& local) { return tile->geoPointForLocalPoint(local).toCartesian(); });
 }
 

@@ -204,8 +204,8 @@ TEST(TileSurfaces, GridsAreAsFineAsTheTileIsLargeAndFaceOutward) {
         {cubic(9, 3), 2, 2},
         {cubic(10, 4), 1, 1},
         {cubic(16, 5), 1, 1},
-        {latLonTileGrid(make<TileOrbelk>(BaseGeoPoint{8, 60}, 16)), 2, 3},
-        {latLonTileGrid(make<TileOrbelk>(BaseGeoPoint{8, -64}, 16)), 2, 3},
+        {latLonTileGrid(make<TileOrbelk>(BaseGeoPoint{8, 60}, 16)), 3, 3},
+        {latLonTileGrid(make<TileOrbelk>(BaseGeoPoint{8, -64}, 64)), 5, 5},
         {latLonTileGrid(make<TileOrbelk>(BaseGeoPoint{8, -0.5}, 16)), 3, 3},
     };
     for (const auto& [grid, columns, rows] : cases) {
@@ -216,6 +216,18 @@ TEST(TileSurfaces, GridsAreAsFineAsTheTileIsLargeAndFaceOutward) {
             ASSERT_GT((corner(1) - corner(0)).cross(corner(2) - corner(0)).dot(corner(0)), 0);
         }
     }
+}
+
+TEST(TileSurfaces, TilesAboveOneAnotherShareTheVerticesOfTheirCommonEdge) {
+    const auto edgeOf = [](double latitude, float v) {
+        std::vector<VEVector3> edge;
+        for (const auto& vertex :
+             VectorEngineUtilities::latLonTileGrid(make<TileOrbelk>(BaseGeoPoint{8, latitude}, 64)).vertices)
+            if (vertex.texCoords.y == v) edge.push_back(vertex.position);
+        return edge;
+    };
+    for (double latitude = -78; latitude < 80; latitude += 4)
+        EXPECT_TRUE(edgeOf(latitude, 1) == edgeOf(latitude + 4, 0)) << latitude;
 }
 
 TEST(TileSurfaces, ASurfaceIsLiftedToItsHeightAndHasTextureCoordinatesOnlyWithATexture) {
