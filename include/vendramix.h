@@ -47,7 +47,8 @@ void mtResize(mtLibrary* map, int32_t x, int32_t y, int32_t width, int32_t heigh
 
 /* Hands on a mouse message as the window got it; others are ignored. Where the system has no such messages, the host
  * makes them up: lParam has x in its low 16 bits and y in the next 16, both signed, in pixels from the window's upper
- * left corner. On Windows the wheel's position counts from the screen's corner, as the system sends it.
+ * left corner. On Windows the wheel's position counts from the screen's corner, as the system sends it. The host
+ * captures the mouse while a button is down, so that a release beside the window arrives too.
  *
  *     message           left   right  middle
  *     button pressed    0x201  0x204  0x207     drags, pinches, rotates

@@ -46,23 +46,25 @@ void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoi
         case Move:
             return move(point);
         case LeftDown:
+            endDrag(point);
+            endPinch();
+            endRotation();
             isLeftButtonDown_ = true;
             return touchManager_->touchesBegan(touch(firstFinger, point));
         case LeftUp:
-            if (std::exchange(isLeftButtonDown_, false)) touchManager_->touchesEnded(touch(firstFinger, point));
-            return;
+            return endDrag(point);
         case RightDown:
+            endPinch();
             if (!rotation_) press(pinch_.emplace(Pinch{point}).fingers());
             return;
         case RightUp:
-            if (pinch_) lift(std::exchange(pinch_, std::nullopt)->fingers());
-            return;
+            return endPinch();
         case MiddleDown:
+            endRotation();
             if (!pinch_) press(rotation_.emplace(Rotation{{view.width / 2.0, view.height / 2.0}, point.x}).fingers());
             return;
         case MiddleUp:
-            if (rotation_) lift(std::exchange(rotation_, std::nullopt)->fingers());
-            return;
+            return endRotation();
         case Wheel:
             return touchManager_->scrollWheel(point, wheelAmount(wParam));
     }
@@ -80,7 +82,20 @@ void MouseTouches::move(Point mouse) {
     }
 }
 
+void MouseTouches::endDrag(Point mouse) {
+    if (std::exchange(isLeftButtonDown_, false)) touchManager_->touchesEnded(touch(firstFinger, mouse));
+}
+
+void MouseTouches::endPinch() {
+    if (pinch_) lift(std::exchange(pinch_, std::nullopt)->fingers());
+}
+
+void MouseTouches::endRotation() {
+    if (rotation_) lift(std::exchange(rotation_, std::nullopt)->fingers());
+}
+
 void MouseTouches::press(const Fingers& fingers) {
+    isLeftButtonDown_ = false;  // its finger becomes the first of the two
     touchManager_->touchesBegan(touch(firstFinger, fingers.first));
     touchManager_->touchesBegan(touch(secondFinger, fingers.second));
 }

@@ -9,7 +9,8 @@
 class OGLTouchManager;
 
 /// Plays the fingers that the map expects, with the host's mouse: the left button drags with one finger, the right one
-/// pinches and the middle one turns with two, and the wheel zooms.
+/// pinches and the middle one turns with two, and the wheel zooms. One gesture runs at a time. A release can get
+/// lost, to a dialog or beside the window: so a press takes over, except that pinch and turn wait for each other.
 ///
 /// Belongs to the library's handle, and with it to the main thread.
 class MouseTouches {
@@ -54,6 +55,10 @@ private:
     };
 
     void move(Point mouse);
+    // Each does nothing unless that gesture runs.
+    void endDrag(Point mouse);
+    void endPinch();
+    void endRotation();
     void press(const Fingers& fingers);
     void slide(const Fingers& fingers);
     void lift(const Fingers& fingers);

@@ -94,7 +94,6 @@ mtLibrary::~mtLibrary() {
     if (!context) return;
     const platform::DrawingScope scope(window);
     platform::stopTouchMessages(window);
-    target.release();
     OGLContext::clearCurrentContext();
     platform::deleteContext(window, context);
     // The host may close its window now.

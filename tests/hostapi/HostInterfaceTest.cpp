@@ -5,6 +5,7 @@
 #include "fixtures/HostedMap.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/routes.h"
+#include "graphics/context/RenderingContext.h"
 #include "server/SampleServer.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/debug/renderingPaths.h"
@@ -73,6 +74,25 @@ TEST_F(HostInterface, TheMouseDragsZoomsPinchesAndTurnsThePicture) {
 
     drag({20, 50}, {380, 0}, MiddleDown);
     EXPECT_TRUE(isMarkAt(-2 * markY, 2 * markX));
+}
+
+TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
+    startWithMark();
+    for (const uint32_t unreleased : {LeftDown, RightDown, MiddleDown}) {
+        SCOPED_TRACE(unreleased);
+        mouse(unreleased, {300, 300});
+        mouse(Move, {300, 300});
+        drag({100, 100}, {40, 130});
+        EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
+        drag({40, 130}, {100, 100});
+    }
+    for (const uint32_t unreleased : {LeftDown, RightDown}) {
+        SCOPED_TRACE(unreleased);
+        mouse(unreleased, {300, 300});
+        drag({50, 150}, {50, 50}, RightDown);  // the fingers open from 500 to 1000
+        EXPECT_TRUE(isMarkAt(2 * markX, 2 * markY));
+        drag({50, 50}, {50, 300}, RightDown);  // and close to 250
+    }
 }
 
 TEST_F(HostInterface, TheViewLiesWhereTheHostPutsItAndTheMouseHitsWhatIsDrawnThere) {
@@ -252,6 +272,22 @@ TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {
     mtUpdate(map);
     mtUpdate(nullptr);
     map = nullptr;
+}
+
+TEST_F(HostInterface, ItsEndLeavesAContextOfTheHostsAlone) {
+    start();
+    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
+    frame();
+    auto* hosts = make<RenderingContext>();
+    ASSERT_TRUE(hosts->Create(otherWindow, platform::choosePixelFormat(otherWindow, {})));
+    std::array<GLuint, 16> framebuffers{};
+    glGenFramebuffers(framebuffers.size(), framebuffers.data());
+    for (const GLuint name : framebuffers) glBindFramebuffer(GL_FRAMEBUFFER, name);
+
+    end();
+    EXPECT_TRUE(platform::isCurrent(hosts->context()));
+    EXPECT_TRUE(std::ranges::all_of(framebuffers, glIsFramebuffer));
+    hosts->Destroy();
 }
 
 TEST_F(HostInterface, SurvivesTheEndOfItsWindow) {
