@@ -1,6 +1,7 @@
 #include "core/values/Base64.h"
 #include "fixtures/ScenePicture.h"
 #include "geography/tiles/TileCubic.h"
+#include "geography/tiles/TileOrbelk.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
 #include "vectorengine/data/VectorEngineLineData.h"
 #include "vectorengine/data/VectorEngineLineListData.h"
@@ -144,6 +145,11 @@ TEST_F(TakeOver, PaintsTheFlatContentOfEachTileIntoAPictureOfItsOwn) {
     EXPECT_EQ(picture.at(60, 128), Picture::red);
     EXPECT_EQ(picture.at(200, 128), Picture::green);
     EXPECT_GT(picture.ink(Picture::Blue).amount, 5000);
+
+    auto* northEast = make<TileOrbelk>(BaseGeoPoint{8.5, 47.5}, 16);
+    const Picture quarter =
+        show({make<VectorEngine2DTileData>(VERect{8, 47, 1, 1}, northEast, nullptr, nullptr, green, uint8_t{1})});
+    EXPECT_EQ(quarter.ink(Picture::Green).box, (BaseNewRectT<float>{128, 128, 256, 256}));
 }
 
 TEST_F(TakeOver, LinesHaveTheirBordersAroundOrBesideThem) {

@@ -44,13 +44,13 @@ bool OGLContext::createGLContext() {
     if (!window_) window_ = RenderingContext::defaultDeviceContext;
     if (!window_) return false;
     context_ = platform::createContext(window_);
-    return makeCurrent() != nullptr;
+    return context_ && makeCurrent();
 }
 
 void OGLContext::deleteGLContext() { platform::deleteContext(window_, std::exchange(context_, nullptr)); }
 
 platform::GLContext OGLContext::makeCurrent() {
-    if (!context_) return nullptr;
+    if (!context_ && !createGLContext()) return nullptr;
     if (!platform::isCurrent(context_)) platform::makeCurrent(window_, context_);
     return context_;
 }
@@ -58,7 +58,7 @@ platform::GLContext OGLContext::makeCurrent() {
 OGLContext* OGLContext::getCurrentContext() {
     Retained<OGLContext>& slot = currentContextSlot();
     if (slot) {
-        if (slot->context_ || slot->createGLContext()) slot->makeCurrent();
+        slot->makeCurrent();
         return slot;
     }
     auto* context = make<OGLContext>();

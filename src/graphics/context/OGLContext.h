@@ -33,6 +33,7 @@ public:
 
     bool createGLContext();
     void deleteGLContext();
+    /// Makes the context first if there is none; null when that fails.
     platform::GLContext makeCurrent();
 
     /// The canvas of this context, made on first use.

@@ -16,7 +16,6 @@ OGLStyle::OGLStyle() {
 void OGLStyle::setFillColor(BaseColor* color, float zOffset) {
     const CanvasColor components = canvasColorOf(color);
     setFill(isVisibleColor(color), &components, zOffset, false);
-    fillColor_ = color;
     updateVisibility();
 }
 
@@ -25,7 +24,6 @@ void OGLStyle::setInnerStrokeColor(BaseColor* color, float width, float zOffset,
     const CanvasColor components = canvasColorOf(color);
     setInnerStroke(isVisibleColor(color), 0, width, &components, zOffset, isLessOrEqual);
     shapeForStroke(width, hasRoundCorners);
-    innerStrokeColor_ = color;
     updateVisibility();
 }
 
@@ -34,7 +32,6 @@ void OGLStyle::setCenteredStrokeColor(BaseColor* color, float width, float zOffs
     const CanvasColor components = canvasColorOf(color);
     setCenteredStroke(isVisibleColor(color), width / 2, width / 2, &components, zOffset, isLessOrEqual);
     shapeForStroke(width, hasRoundCorners);
-    centeredStrokeColor_ = color;
     updateVisibility();
 }
 

@@ -9,8 +9,8 @@ CanvasColor canvasColorOf(BaseColor* color);
 /// Whether anything would be seen of it.
 inline bool isVisibleColor(BaseColor* color) { return color && !color->isClear(); }
 
-/// A style of the canvas that keeps its colours and its texture alive. A colour that is null or transparent switches
-/// its part off.
+/// A style of the canvas that takes colour objects and keeps its texture alive. A colour that is null or transparent
+/// switches its part off.
 class OGLStyle final : public Object<"OGLStyle">, public CKVStyle2D {
 public:
     OGLStyle();
@@ -24,9 +24,6 @@ public:
     /// Into slot 0; null for none.
     void setTexture(OGLTexture* texture, float depthOffset = 0);
 
-    BaseColor* fillColor() const { return fillColor_; }
-    BaseColor* innerStrokeColor() const { return innerStrokeColor_; }
-    BaseColor* centeredStrokeColor() const { return centeredStrokeColor_; }
     OGLTexture* texture() const { return texture_; }
     /// Whether it draws anything.
     bool isVisible() const { return isVisible_; }
@@ -39,7 +36,6 @@ public:
 private:
     void shapeForStroke(float width, bool hasRoundCorners);
 
-    Retained<BaseColor> fillColor_, innerStrokeColor_, centeredStrokeColor_;
     Retained<OGLTexture> texture_;
     bool isVisible_ = false;
     bool isSubscribed_ = false;

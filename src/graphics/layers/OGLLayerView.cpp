@@ -96,7 +96,6 @@ OGLLayer* OGLLayerView::touchEnded(const LayerPoint& point, bool flag) {
 
 void OGLLayerView::renderFrame() {
     const BaseAutoreleaseInstance pool;
-    if (!needsDisplay()) return;
     if (std::exchange(preparedContext_, GLContextBound::currentContext()) != GLContextBound::currentContext())
         prepareEngine();
     VERendererDisplay* display = VERendererDisplay::sharedRenderer();
@@ -150,7 +149,7 @@ void OGLLayerView::drawLayers(OGLDraw2D* canvas) {
         drawLayersOnCanvas(*canvas);
     else if (layersUseVectorEngine)
         drawLayersThroughEngine();
-    setNeedsDisplay();  // or there would be no next frame
+    setNeedsDisplay();  // the map never stands still
 }
 
 void OGLLayerView::drawLayersThroughEngine() {

@@ -63,11 +63,6 @@ void BaseFTString::setWrapMode(WrapMode mode) {
     laidOutFor_.reset();
 }
 
-void BaseFTString::setLineSpacing(float factor) {
-    lineSpacing_ = factor;
-    laidOutFor_.reset();
-}
-
 void BaseFTString::layout(uint32_t maxWidth) {
     if (std::exchange(laidOutFor_, maxWidth) == maxWidth) return;
     glyphs_.clear();
@@ -77,9 +72,8 @@ void BaseFTString::layout(uint32_t maxWidth) {
     const std::lock_guard lock(freeTypeLock());
     const auto [ascent, descent] = font_->verticalExtents();
     const int32_t lineHeight = (ascent - descent) / 64;
-    const auto lineStep = static_cast<int32_t>(static_cast<float>(lineHeight) * lineSpacing_ + 0.5f);
     std::optional<std::size_t> position = 0;
-    for (int32_t y = 0; position; y += lineStep) position = layoutLine(*position, y, maxWidth);
+    for (int32_t y = 0; position; y += lineHeight) position = layoutLine(*position, y, maxWidth);
     ascent_ = ascent / 64;
     height_ = (glyphs_.empty() ? 0 : glyphs_.back().y) + lineHeight;
 }

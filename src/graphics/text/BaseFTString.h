@@ -27,7 +27,6 @@ public:
     void setText(BaseString* text);
     void setFont(BaseFTFont* font);
     void setWrapMode(WrapMode mode);
-    void setLineSpacing(float factor);
 
     void layout(uint32_t maxWidth);
     /// With a margin of 3 pixels.
@@ -53,7 +52,6 @@ private:
     Retained<BaseString> text_;
     Retained<BaseFTFont> font_;
     WrapMode wrapMode_ = WordWrap;
-    float lineSpacing_ = 1;
 
     std::optional<uint32_t> laidOutFor_;  ///< the limit of the valid layout
     std::vector<BaseFTGlyph> glyphs_;

@@ -53,3 +53,26 @@ TEST(OGLContext, TellsOfEachNewAndLostContextOnce) {
     EXPECT_TRUE(window->isClosed());
     EXPECT_EQ(WindowCollection::sharedInstance()->windows->count(), 0u);
 }
+
+TEST(OGLContext, AThreadWithoutOneGetsOneOnTheDefaultWindow) {
+    auto* window = make<Window>();
+    if (!window->Create({})) GTEST_SKIP() << "There is no display: " << platform::lastErrorDescription();
+    ASSERT_TRUE(platform::setPixelFormat(window->native(), platform::choosePixelFormat(window->native(), {})));
+    EXPECT_EQ(OGLContext::getCurrentContext(), nullptr) << "there is no default window yet";
+
+    RenderingContext::defaultDeviceContext = window->native();
+    const int32_t generation = OGLContext::loadId();
+    OGLContext* context = OGLContext::getCurrentContext();
+    RenderingContext::defaultDeviceContext = {};
+    ASSERT_NE(context, nullptr);
+    EXPECT_EQ(OGLContext::loadId(), generation + 1);
+    const platform::GLContext handle = context->makeCurrent();
+    EXPECT_TRUE(platform::isCurrent(handle));
+
+    OGLContext::clearCurrentContext();
+    context->deleteGLContext();
+    EXPECT_FALSE(platform::isCurrent(handle));
+    EXPECT_TRUE(platform::isCurrent(context->makeCurrent()));
+    context->deleteGLContext();
+    window->Destroy();
+}

@@ -295,3 +295,52 @@ TEST_F(LayerDrawing, ANewThemeReachesTheLayersAtTheNextFrame) {
     frame();
     EXPECT_EQ(button->titleLayer()->fontSize(), 16);
 }
+
+TEST_F(LayerDrawing, FramesGoOnAfterALayerHasThrown) {
+    class Throwing final : public OGLLayer {
+    public:
+        using OGLLayer::OGLLayer;
+        bool throws = false;
+
+    private:
+        void willDrawContent() override {
+            if (std::exchange(throws, false)) throw std::bad_alloc();
+        }
+    };
+    auto* layer = add<Throwing>(view, {10, 20, 30, 40}, rgba(1, 0, 0));
+    for (const Way way : {ThroughEngine, OnCanvas}) {
+        layer->throws = true;
+        EXPECT_THROW(frame(way), std::bad_alloc);
+        frame();
+        EXPECT_EQ(frame().ink(P::Red).box, (Box{10, 20, 40, 60})) << way;
+    }
+}
+
+TEST_F(LayerDrawing, AnInnerStrokeStaysInsideItsRectangle) {
+    class Framed final : public OGLLayer {
+    public:
+        using OGLLayer::OGLLayer;
+
+    private:
+        void drawContent(OGLDraw2D* draw) override {
+            auto* style = make<OGLStyle>();
+            style->setInnerStrokeColor(rgba(1, 0, 0), 4, 0, false, false);
+            selectStyle(style, draw);
+            draw->fillRect(getBounds());
+        }
+    };
+    add<Framed>(view, {10, 20, 30, 40});
+    const auto ink = frame(OnCanvas).ink(P::Red);
+    EXPECT_EQ(ink.box, (Box{10, 20, 40, 60}));
+    EXPECT_NEAR(ink.amount, 30 * 40 - 22 * 32, 1);
+}
+
+TEST_F(LayerDrawing, TheViewHandsTheEndOfATouchToTheButtonUnderItNotToItsPicture) {
+    auto* button = make<OGLButtonLayer>(LayerRect{10, 10, 50, 50}, false);
+    view->addSublayer(button);
+    button->setHighlighted(true);
+    EXPECT_NE(view->touchEnded({70, 30}, false), button);
+    EXPECT_TRUE(button->isHighlighted());
+    EXPECT_EQ(view->touchEnded({30, 30}, false), button);
+    EXPECT_FALSE(button->isHighlighted());
+}

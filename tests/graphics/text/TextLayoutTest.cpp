@@ -128,6 +128,8 @@ TEST(BaseFTString, MeasuresAndAlignsItsLines) {
     EXPECT_EQ(two.height - 3, 2 * (one.height - 3));
     EXPECT_EQ(string->rightAlignedRect({10, 0, 200, 9}).x, 210 - one.width);
     EXPECT_EQ(string->centeredRect({10, 0, 200, 9}).width, (200 + one.width) / 2);
+    string->setText("0"_S);
+    EXPECT_EQ(string->glyphs().size(), 1u);
     string->setFont(nullptr);
     EXPECT_TRUE(string->glyphs().empty());
 }

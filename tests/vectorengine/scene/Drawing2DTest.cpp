@@ -69,6 +69,17 @@ TEST_F(Drawing2D, ClipRectanglesMoveWithTheTransformsAndTheViewportAndIntersect)
     EXPECT_EQ(picture.ink(P::Green).box, (Box{155, 157, 165, 167}));
 }
 
+TEST_F(Drawing2D, APolylineIsOpenAndMovesWithTheTransform) {
+    scene->pushTransform2D(20, 30);
+    scene->reapplyTransform2D();
+    drawPolyline2D(letterL(), red, 2);
+    scene->popTransform2D();
+    const P picture = frame();
+    EXPECT_EQ(picture.at(70, 100), P::red);
+    EXPECT_EQ(picture.at(70, 30), P::red);
+    EXPECT_EQ(picture.at(120, 55), P::black) << "from its end to its start";
+}
+
 TEST_F(Drawing2D, AConcavePolygonFillsItsAreaAlone) {
     fillPolygon2D(letterL(), red);
     fillPolygon2D(letterL(), BaseColor::clearColor());

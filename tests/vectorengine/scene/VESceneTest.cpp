@@ -158,6 +158,26 @@ TEST_F(Scene, ScreenGroupsCanHaveAProjectionOfTheirOwn) {
     EXPECT_EQ(picture.ink(P::Red).amount + picture.ink(P::Blue).amount, 0);
 }
 
+TEST_F(Scene, AScreenGroupKeepsWhatWasTouchedAndGoesAsAWhole) {
+    VERenderGroup2D* group = scene->getRenderGroup2D("legend"_S, true, 1, VEFadeMode::kCrossFade);
+    VERenderObject* line =
+        VERenderObject::createPos2Indexed(std::array{VEVector2{10, 50}, VEVector2{90, 50}}, std::array{0u, 1u});
+    line->color = inRed;
+    line->width = 2;
+    line->contentId = 7;
+    group->addOverlayColorObject(line);
+    group->addText("H"_S, {60, 60}, {boldFont(), inBlue});
+    EXPECT_GT(frame(0.4).ink(P::Blue).amount, 0);
+
+    group->indexedLineList.touch(7);
+    group->applyReload();
+    const P picture = frame(0.4);
+    EXPECT_EQ(picture.ink(P::Red).box, (Box{10, 49, 90, 51}));
+    EXPECT_EQ(picture.ink(P::Blue).amount, 0);
+    scene->removeRenderGroup2D(group);
+    EXPECT_EQ(frame().ink(P::Red).amount, 0);
+}
+
 TEST_F(Scene, AReloadReplacesWhatWasNotTouchedAsTheFadeModeSays) {
     const struct {
         VEFadeMode mode;
