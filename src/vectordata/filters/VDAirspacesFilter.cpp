@@ -25,7 +25,8 @@ VDAirspacesFilter::VDAirspacesFilter(bool profileView) : profileView_(profileVie
 }
 
 void VDAirspacesFilter::vehicleChanged(NotificationMessage& message) {
-    const double altitude = message.data->doubleForKey("lal_m"_S);
+    // The last altitude holds while there is none, or the airspaces around the aircraft would vanish with its fix.
+    const double altitude = message.data->doubleForKey("lal_m"_S, ownAltitude_);
     if (!(std::abs(altitude - ownAltitude_) > altitudeStep)) return;
     ownAltitude_ = altitude;
     settingsChanged();

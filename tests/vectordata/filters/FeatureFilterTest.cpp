@@ -86,6 +86,8 @@ TEST_F(FeatureFilter, AirspacesAreKeptAroundAChosenAltitudeOrThatOfTheAircraft) 
     EXPECT_FALSE(between(1320, 2000) || between(0, 695));
     flyAt(1031);
     EXPECT_TRUE(between(1320, 2000));
+    NotificationCenter::notify("vtxtUpd"_S, Dict());
+    EXPECT_TRUE(between(1320, 2000)) << "without an altitude";
 
     settings.set("disableAirspacesOnMap"_S, true);
     settings.set("onProfileView"_S, true);

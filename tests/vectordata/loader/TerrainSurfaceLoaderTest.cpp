@@ -75,10 +75,12 @@ TEST_F(Terrain, AnAbsurdGridAndADamagedTileShowNothing) {
     LoggedMessages log(LogLevel::Error);
     source->describe(elevationTable(65'536, 6));
     EXPECT_FALSE(load(loader, tile));
+    source->describe(elevationTable(16, 6));
+    EXPECT_FALSE(load(loader, tile)) << "mountains on another grid are not sea";
     source->describe(elevationTable(8, 6));
     source->store(tile, bytesOf("\x7F damaged"));
     EXPECT_FALSE(load(loader, tile));
-    EXPECT_EQ(log.count("memory"), 2);
+    EXPECT_EQ(log.count("memory"), 3);
 }
 
 TEST(ElevationRowFilter, GivesTheHeightsBack) {

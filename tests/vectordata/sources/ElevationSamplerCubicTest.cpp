@@ -83,7 +83,7 @@ TEST_F(CubicElevation, TheLastTilesStayDecodedUntilTheSourceReplacesThem) {
 TEST_F(CubicElevation, ANewEditionMayHaveOtherGridsAndLevels) {
     ASSERT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 803);
     source->describe(elevationTable(8, 6));
-    EXPECT_NE(sampler->elevationAtPoint(at(0.99, 0.99)), 803) << "the decoded grid is too small for this cell";
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), invalidElevation) << "the tile has the old grid";
     source->store(tile, elevationBlob(8, [](int x, int y) { return 3000 + x + 100 * y; }));
     EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 3707);
 
