@@ -102,6 +102,8 @@ BaseObject* JSONParser::parseJSON(BaseBuffer* bytes, bool relaxed) {
     return bytes ? pool.keep(parse(bytes->view(), relaxed)) : nullptr;
 }
 
+BaseObject* JSONParser::parseForeignJSON(BaseString* text) { return text ? parse(text->view(), true, false) : nullptr; }
+
 BaseObject* JSONParser::parseForeignJSON(BaseBuffer* bytes) {
     return bytes ? parse(bytes->view(), true, false) : nullptr;
 }

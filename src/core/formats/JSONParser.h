@@ -14,6 +14,7 @@ public:
     static BaseObject* parseJSON(BaseString* text, bool relaxed);
     static BaseObject* parseJSON(BaseBuffer* bytes, bool relaxed);
     /// Relaxed text from a file or a server, which has no business with our objects: references stay strings.
+    static BaseObject* parseForeignJSON(BaseString* text);
     static BaseObject* parseForeignJSON(BaseBuffer* bytes);
 
 private:

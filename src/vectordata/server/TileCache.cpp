@@ -115,7 +115,7 @@ int64_t TileCache::sizeOfAllCaches() { return totalSize; }
 BaseDictionary* TileCache::readMetadata() {
     BaseString* text = nullptr;
     database_.load()->executeQuery("SELECT metadata FROM bake"_S, &text);
-    return cast<BaseDictionary>(JSONParser::parseJSON(text, true));
+    return cast<BaseDictionary>(JSONParser::parseForeignJSON(text));
 }
 
 bool TileCache::saveMetadata(BaseDictionary* metadata, BaseString* tag) {

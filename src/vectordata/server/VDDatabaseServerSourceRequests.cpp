@@ -76,7 +76,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
 }
 
 BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer) {
-    auto* layer = orEmpty(cast<BaseDictionary>(JSONParser::parseJSON(answer, true)))
+    auto* layer = orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answer)))
                       ->objectForKey<BaseDictionary>(layerText_.get());
     auto* triples = orEmpty(layer)->objectForKey<BaseArray>("metadata"_S);
     if (!triples) return nullptr;

@@ -23,7 +23,7 @@ bool appliesTo(BaseString* tables, BaseString* tableName) {
 
 BaseString* tablesOf(BaseDictionary* row) { return row->objectForKey<BaseString>("table_name"_S); }
 
-BaseObject* valueOf(BaseDictionary* row) { return JSONParser::parseJSON(row->stringForKey("value"_S), true); }
+BaseObject* valueOf(BaseDictionary* row) { return JSONParser::parseForeignJSON(row->stringForKey("value"_S)); }
 
 /// Rows of a higher rank beat the others.
 int rankOf(BaseDictionary* row) {

@@ -144,6 +144,7 @@ TEST(JSONParser, FollowsOnlyReferencesThatWereHandedOut) {
     EXPECT_EQ(BaseObject::toString(object, describe::JSON | describe::ByReference)->view(), reference);
     EXPECT_EQ(parse(reference, relaxed), object.get());
     EXPECT_TRUE(castToBaseString(parse(reference))) << "strictly it is a string";
+    EXPECT_TRUE(castToBaseString(JSONParser::parseForeignJSON(str(reference)))) << "and so it is from a server";
     EXPECT_TRUE(HandedOutReferences::giveBack(object));
     EXPECT_EQ(parse(reference, relaxed), nullptr);
 }

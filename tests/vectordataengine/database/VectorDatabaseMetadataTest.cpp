@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/objects/Description.h"
+#include "core/remote/HandedOutReferences.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/bytesOf.h"
 
@@ -36,6 +37,13 @@ TEST(VectorDatabaseMetadata, DamagedRowsCostNothingElse) {
     EXPECT_GE(log.count("Invalid table name 'tiles('"), 1);
     EXPECT_EQ(metadata->valueForKey("a"_S, "tiles"_S), nullptr);
     EXPECT_EQ(metadata->valueForKey("b"_S, "tiles"_S), nullptr);
+}
+
+TEST(VectorDatabaseMetadata, NamesNoObjectOfThisProcess) {
+    BaseDictionary* object = Dict();
+    const std::string reference = BaseObject::toString(object, describe::JSON | describe::ByReference)->utf8();
+    EXPECT_TRUE(cast<BaseString>(metadataWithRows("(NULL, 'k', '" + reference + "')")->valueForKey("k"_S, "tiles"_S)));
+    EXPECT_TRUE(HandedOutReferences::giveBack(object));
 }
 
 TEST(VectorDatabaseMetadata, SingleValuesAreReadAndReplaced) {

@@ -53,10 +53,8 @@ std::vector<Row> waypointsIn(const MortonRange& range, SQLWrapper* database) {
 BaseDictionary* valuesOfRunway(BaseDictionary* row) {
     BaseString* data = row->stringForKey("data"_S, ""_S);
     if (data->isEmpty()) return row;
-    const std::string_view text = data->view();
-    const bool isPlain = text.find('{') != text.npos;  // Base64 has no braces
-    return orEmpty(isPlain ? cast<BaseDictionary>(
-                                 JSONParser::parseForeignJSON(BaseBuffer::bufferWithBytes(text.data(), text.size())))
+    const bool isPlain = BaseString::countOfByte(data, '{') > 0;  // Base64 has no braces
+    return orEmpty(isPlain ? cast<BaseDictionary>(JSONParser::parseForeignJSON(data))
                            : WaypointsLoaderLegacy::decodeData(data));
 }
 
