@@ -215,7 +215,7 @@ TEST_F(HostInterface, AnEditOfThePrivateStyleSheetRestylesTheRunningMap) {
     BaseString* builtInPath = engine->stylePath();
     BaseString* privatePath = formatted("%S/map_base_style.lua", StoragePaths::privateDirectory());
     const auto writeSheet = [&](const char* color) {
-        BaseString* sheet = BaseString::stringWithBuffer(BaseFile::contentsAtPath(builtInPath));
+        BaseString* sheet = BaseString::stringWithBuffer(StoragePaths::bufferFromResources("map_base_style.lua"_S));
         sheet = BaseString::stringByReplacingRegex(sheet, "styles\\.EarthBackground = .*"_S,
                                                    formatted("styles.EarthBackground = {color = %s}", color));
         BaseFile::writeBufferToPath(privatePath, BaseBuffer::bufferWithBytes(sheet->utf8(), sheet->length()));

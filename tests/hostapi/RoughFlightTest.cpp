@@ -347,7 +347,8 @@ private:
     VectorEngineLuaStyle* const styles = VectorEngineLuaStyle::sharedInstance();
     const Retained<BaseString> builtInSheetPath = styles->stylePath();
     const Retained<BaseString> privateSheetPath = formatted("%S/map_base_style.lua", StoragePaths::privateDirectory());
-    const std::string builtInSheet{BaseString::stringWithBuffer(BaseFile::contentsAtPath(builtInSheetPath))->view()};
+    const std::string builtInSheet{
+        BaseString::stringWithBuffer(StoragePaths::bufferFromResources("map_base_style.lua"_S))->view()};
 };
 
 }  // namespace

@@ -30,11 +30,10 @@ public:
     BaseString* hashText() const { return hashText_.get(); }
 
     int64_t order() const { return read_.order; }
-    uint32_t packedColor() const { return read_.color; }      ///< 0xTTRRGGBB; black by default
-    uint32_t packedOutline() const { return read_.outline; }  ///< white by default
+    uint32_t packedColor() const { return read_.color; }  ///< 0xTTRRGGBB; black by default
     ColorRGBA color() const { return colorFromTransparencyARGB(read_.color); }
-    ColorRGBA outline() const { return colorFromTransparencyARGB(read_.outline); }
-    float width() const { return read_.width; }  ///< logical pixels; NaN by default
+    ColorRGBA outline() const { return colorFromTransparencyARGB(read_.outline); }  ///< white by default
+    float width() const { return read_.width; }                                     ///< logical pixels; NaN by default
     bool isInteractive() const { return read_.interactive; }
     bool isOriented() const { return read_.oriented; }
 

@@ -2,7 +2,6 @@
 
 #include "core/images/BaseImage.h"
 #include "core/io/BaseFile.h"
-#include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/Description.h"
@@ -42,8 +41,8 @@ VectorEngineLuaStyle* VectorEngineLuaStyle::sharedInstance() {
 
 BaseObject* VectorEngineLuaStyle::createSharedInstance() {
     BaseAutoreleaseInstance pool;
-    BaseString* copy = StoragePaths::filePathFromResources("map_base_style.lua"_S);
-    return new VectorEngineLuaStyle(copy ? copy : "RES:map_base_style.lua"_S);  // a full disk costs no chart
+    // Every change of theme reads the sheet again: a temporary copy might have been cleared away by then.
+    return new VectorEngineLuaStyle("RES:map_base_style.lua"_S);
 }
 
 VectorEngineLuaStyle::VectorEngineLuaStyle(BaseString* stylePath)
