@@ -187,6 +187,18 @@ TEST_F(Cloud, LoginsThatFailEndInTheirState) {
     EXPECT_TRUE(requests("/cloud/getCloudSession").empty());
 }
 
+TEST_F(Cloud, ALoginCountsOnceTheHostHasAnnouncedIt) {
+    int announcements = 0;
+    hear("kLoggedInToServices"_S, [&](NotificationMessage&) { ++announcements; });
+    ASSERT_TRUE(logIn());
+    EXPECT_FALSE(services->isLoggedIn(false));
+    services->setState(State::Announced);
+    EXPECT_TRUE(services->isLoggedIn(true) && services->isLoggedIn(false));
+    EXPECT_TRUE(services->logout());
+    EXPECT_FALSE(services->isLoggedIn(false));
+    EXPECT_EQ(announcements, 1);
+}
+
 TEST_F(Cloud, AnAccessTokenIsUsedOnceAndBeforeAToken) {
     answer("/WS/exchange", R"({"result": "ok", "token": "secret-next"})");
     services->setAccessToken("secret&more"_S, "exchange"_S);

@@ -116,6 +116,24 @@ TEST_F(ContentPackages, AreListedDownloadedUpdatedAndRemoved) {
                                    "DID_UPDA"));
 }
 
+TEST_F(ContentPackages, OfferTheirResourcesOneByOne) {
+    offer("single", {{"east", "E"}, {"west", "W"}});
+    BaseInstalledAddon* addon = reopened("single");
+    installDownloadsInto(addon);
+    BaseArray* resources = addon->getCatalogResourcesInformation();
+    EXPECT_EQ(json(resources),
+              json(Array(addon->getCatalogResource("single.east"_S), addon->getCatalogResource("single.west"_S))));
+    EXPECT_EQ(resources->count(), 2u);
+    EXPECT_EQ(BaseStoreCatalog::sharedCatalog()->getFilesForBundle("unknown"_S)->count(), 0u);
+
+    addon->requestDownloadForResource("single.unknown"_S);
+    EXPECT_EQ(queue->count(), 0);
+    addon->requestDownloadForResource("single.west"_S);
+    ASSERT_TRUE(runsUntil([&] { return queue->count() == 0; }));
+    EXPECT_EQ(contentOf("single.east.hpk") + contentOf("single.west.hpk"), "(missing)W");
+    EXPECT_EQ(addon->getStateForResource("single.west"_S), Installed);
+}
+
 TEST_F(ContentPackages, ARemovalThatEndsHalfWayLeavesNothingThatPassesForInstalled) {
     offer("half", {{"all", "A"}});
     BaseInstalledAddon* addon = reopened("half");

@@ -30,6 +30,7 @@ TEST(BaseCache, DropsWhatWasNotUsedForTheLongestTime) {
     NotingCache test;
     test.use("ABACAB");
     EXPECT_EQ(test.loaded, "ABCB");
+    EXPECT_EQ(test.cache->loadCount(), 4u);
     EXPECT_EQ(test.cache->cachedObjectForKey("C"_S), nullptr);
     EXPECT_EQ(static_cast<BaseString*>(test.cache->cachedObjectForKey("A"_S))->view(), "A");
     test.use("C");

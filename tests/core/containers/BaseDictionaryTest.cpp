@@ -105,6 +105,14 @@ TEST(BaseDictionary, CopiesItsValuesOrSharesThem) {
     EXPECT_TRUE(dictionary->isEqual(shared));
 }
 
+TEST(BaseDictionary, DescribesItselfAsXMLElements) {
+    auto* point = Dict("point"_S, Dict("name"_S, "LSZH"_S, "remark"_S, ""_S));
+    EXPECT_EQ(
+        BaseObject::toString(Dict("point"_S, point), describe::XMLElements | describe::Compact | describe::SortKeys)
+            ->view(),
+        "<point><name>LSZH</name><remark/></point>");
+}
+
 TEST(BaseDictionary, MayChangeWhileItIsWalked) {
     auto* dictionary = Dict("a"_S, 1, "b"_S, 2, "c"_S, 3);
     int sum = 0;

@@ -13,6 +13,7 @@
 #include "core/values/BaseNumber.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
 
 namespace {
 
@@ -115,6 +116,23 @@ TEST_F(BaseSerializerTest, DamagedStreamsReadAsNull) {
     std::string deep;
     for (int i = 0; i < 100000; ++i) deep.append("\x14\x00\x01"sv);
     EXPECT_EQ(unserialized(deep), nullptr);
+}
+
+TEST_F(BaseSerializerTest, ItsOwnThreadHandsOverEveryObjectOfTheStream) {
+    struct Receiver : BaseSerializerDelegate {
+        void objectReceived(BaseObject* object) override { objects->addObject(object); }
+        void serializationProgress(uint64_t, uint64_t) override {}
+        const Retained<BaseArray> objects = makeRetained<BaseArray>();
+    } receiver;
+    BaseArray* sent = Array("first"_S, 2, Dict("third"_S, true));
+    auto* stream = make<BaseMutableBuffer>();
+    for (BaseObject* object : *sent) stream->appendBuffer(serialized(object));
+
+    const auto serializer = makeRetained<BaseSerializer>(stream, &receiver);
+    ASSERT_TRUE(serializer->startThread());
+    EXPECT_TRUE(eventually([&] { return receiver.objects->count() == sent->count(); }));
+    serializer->stopThread();
+    EXPECT_TRUE(sent->isEqual(receiver.objects));
 }
 
 TEST_F(BaseSerializerTest, FilesTravelWithTheirContentAndDates) {

@@ -30,6 +30,13 @@ TEST(BaseMD5, PiecesOfAnySizeGiveTheSameDigest) {
     }
 }
 
+TEST(BaseMD5, TakesAndGivesBytes) {
+    BaseMD5 md5;
+    md5.appendBuffer(BaseBuffer::bufferWithBytes("abc", 3));
+    md5.appendBuffer(nullptr);
+    EXPECT_EQ(md5.digestBuffer()->view(), "\x90\x01\x50\x98\x3c\xd2\x4f\xb0\xd6\x96\x3f\x7d\x28\xe1\x7f\x72");
+}
+
 TEST(BaseMD5, ADictionaryHasOneDigestWhateverTheOrder) {
     const uint32_t form = describe::JSON | describe::Compact | describe::SortKeys;
     auto* digest = BaseMD5::md5HexOfObject(Dict("a"_S, 1, "b"_S, 2), form);

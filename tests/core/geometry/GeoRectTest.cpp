@@ -59,6 +59,11 @@ TEST(GeoRect, JoinedRectanglesBecomeTheWholeWorldWhenTheyCloseTheCircle) {
 
 TEST(GeoRect, SurroundsACircle) { expectRect(BaseGeoRect::aroundPoint({10, 60}, 111226.3), {8, 59, 12, 61}); }
 
+TEST(GeoRect, ShrinksAndGrowsOverTheAntimeridian) {
+    expectRect(BaseGeoRect{10, 40, 20, 50}.insetBy(1, 2), {11, 42, 19, 48});
+    expectRect(BaseGeoRect{170, 40, -179, 50}.insetBy(-2, -1), {168, 39, 183, 51});
+}
+
 TEST(GeoRect, LongitudeRelationTellsHowRangesMeet) {
     const struct {
         double west, east, otherWest, otherEast;

@@ -119,6 +119,13 @@ TEST(Polygon, CopyOfASetSharesOrCopiesItsPolygons) {
     EXPECT_EQ(set->boundingBox(), (BaseNewRectT<double>{1, 2, 3, 4}));
 }
 
+TEST(Polygon, HolesCountAgainstTheAreaOfASet) {
+    auto* set = make<MultiPolygonsT<Plane>>();
+    set->addObject(polygon<Plane>({{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}}));
+    set->addObject(polygon<Plane>({{1, 1}, {1, 2}, {2, 2}, {2, 1}, {1, 1}}));
+    EXPECT_DOUBLE_EQ(set->signedArea(), 15);
+}
+
 TEST(Polygon, IsBuiltByPeers) {
     BaseString* reference = BaseRPC::callRPC("null"_S, "BaseCartesianPolygon::new"_S, "[]"_S);
     const auto append = [reference](BaseString* point) {

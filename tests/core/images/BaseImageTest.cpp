@@ -145,6 +145,13 @@ TEST(BaseImage, MapsTintsAndMasksRecolour) {
     EXPECT_EQ(shape->tintedImage(BaseColor::redColor(), imageOf(1, {white})), nullptr);
 }
 
+TEST(BaseImage, ACopyHasPixelsOfItsOwn) {
+    BaseImage* image = imageOf(2, {red, green, blue, white});
+    auto* copy = cast<BaseImage>(image->copy(ShareValues));
+    image->pixelRow(1)[0] = ImagePixel::fromValue(clear);
+    EXPECT_EQ(pixelsOf(copy), (Pixels{red, green, blue, white}));
+}
+
 TEST(BaseImage, PartsAreCutOut) {
     BaseImage* image = imageOf(2, {red, green, blue, white});
     EXPECT_EQ(pixelsOf(image->subImage(1, 0, 1, 2)), (Pixels{green, white}));

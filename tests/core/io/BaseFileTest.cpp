@@ -82,6 +82,21 @@ TEST_F(BaseFileTest, ReadingAndWritingTakeTurnsAtOnePosition) {
     EXPECT_EQ(contentOf("file"), "0123ab678xyz");
 }
 
+TEST_F(BaseFileTest, ABufferIsWrittenOverTheBeginningOfAFileThatExists) {
+    BaseBuffer* bytes = BaseBuffer::bufferWithBytes("new", 3);
+    EXPECT_TRUE(make<BaseFile>(fileWith("file", "old content"))->writeBufferToFile(bytes));
+    EXPECT_EQ(contentOf("file"), "new content");
+    EXPECT_FALSE(make<BaseFile>(path("missing"))->writeBufferToFile(bytes));
+    EXPECT_EQ(contentOf("missing"), "(missing)");
+}
+
+TEST_F(BaseFileTest, TheCLibraryOpensFilesByTheSameNames) {
+    std::FILE* file = fopenUTF8(fileWith("Zoë: 1", "x")->utf8(), "rb");
+    ASSERT_NE(file, nullptr);
+    EXPECT_EQ(std::fgetc(file), 'x');
+    std::fclose(file);
+}
+
 TEST_F(BaseFileTest, PositionsReachBeyondFourGigabytes) {
     constexpr int64_t far = 5'000'000'000;
     BaseString* name = fileWith("sparse", "");

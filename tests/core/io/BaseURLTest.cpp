@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/containers/BaseArray.h"
+#include "core/objects/Description.h"
 
 namespace {
 
@@ -42,6 +43,12 @@ TEST(BaseURL, ComposesTheUsualForms) {
         {"", ""},
     };
     for (const auto& c : cases) EXPECT_EQ(roundTrip(c.text), c.composed);
+}
+
+TEST(BaseURL, ACopyIsDescribedByTheSameText) {
+    BaseString* text = "https://example.org:8443/a/b.txt?c=d"_S;
+    EXPECT_EQ(BaseObject::toString(BaseURL::urlWithString(text)->copy(ShareValues), describe::Display)->view(),
+              text->view());
 }
 
 TEST(BaseURL, NormalizingNeverLeavesTheHost) {

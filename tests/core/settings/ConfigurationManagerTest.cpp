@@ -59,6 +59,19 @@ TEST_F(ConfigurationManagerTest, SettingsAreThereAtTheNextStart) {
     EXPECT_TRUE(fileOf("user/routes/alps.json")->containsKey("color"_S));
 }
 
+TEST_F(ConfigurationManagerTest, ListsTheRecordsOfTheUsersGroups) {
+    prepare("admin", "tilt"_S, boxed(30), true);
+    open()->setValue("camera.distance"_S, 1.5);
+    auto settings = open();
+    settings->setValue("map.maptype"_S, 2);
+    EXPECT_EQ(settings->getIntValue("camera.tilt"_S), 30);
+    EXPECT_EQ(settings->getAllSettings()->dictionaryForKey("distance"_S)->doubleForKey("value"_S), 1.5);
+    BaseArray* keys = settings->getAllKeyPaths();
+    EXPECT_LT(keys->indexOfObject("distance"_S), keys->indexOfObject("maptype"_S));
+    EXPECT_TRUE(keys->containsObject("maptype"_S));
+    EXPECT_FALSE(keys->containsObject("tilt"_S) || keys->containsObject("checksum"_S));
+}
+
 TEST_F(ConfigurationManagerTest, ChangesReachTheDiskByThemselves) {
     auto settings = open();
     settings->setValue("camera.distance"_S, 2);

@@ -4,6 +4,7 @@
 
 #include "core/objects/Description.h"
 #include "core/text/BaseMutableString.h"
+#include "core/values/BaseBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/inParallel.h"
 
@@ -18,7 +19,11 @@ TEST(BaseString, CopiesCountedBytes) {
         int64_t n;
         const char* text;
     } cases[] = {{-1, "abc"}, {-2, "ab"}, {2, "ab"}, {0, ""}, {-9, ""}};
-    for (const auto& c : cases) EXPECT_EQ(view(BaseString::stringWithBytes("abc", c.n)), c.text) << c.n;
+    for (const auto& c : cases) {
+        EXPECT_EQ(view(BaseString::stringWithBytes("abc", c.n)), c.text) << c.n;
+        EXPECT_EQ(view(make<BaseMutableString>("abc", c.n)), c.text) << c.n;
+        EXPECT_EQ(view(BaseString::stringWithBufferPrefix(BaseBuffer::bufferWithBytes("abc", 3), c.n)), c.text) << c.n;
+    }
     EXPECT_EQ(BaseString::stringWithBytes(nullptr), nullptr);
     EXPECT_EQ(BaseString::stringWithBytes("abc", 0), ""_S);
 }
@@ -142,8 +147,10 @@ TEST(BaseMutableString, GrowsAndShrinks) {
 TEST(BaseMutableString, ComparesByWhatItHoldsNow) {
     auto* text = make<BaseMutableString>("a"_S);
     EXPECT_TRUE(text->isEqual("a"_S));
+    EXPECT_EQ(std::u16string(text->UTF16String()), u"a");
     BaseString* before = text->immutableCopy();
     text->appendByte('b');
+    EXPECT_EQ(std::u16string(text->UTF16String()), u"ab");
     EXPECT_TRUE("ab"_S->isEqual(text));
     EXPECT_EQ(text->hash(), "ab"_S->hash());
     EXPECT_EQ(view(before), "a");
