@@ -25,7 +25,12 @@ public:
           altitude_(route->getFirstWaypoint()->getElevation()),
           place_{.routeLength = route->getTotalDistance(false)} {}
 
-    Segments* fly(RouteLeg* leg) {
+    struct FlownLeg {
+        Segments* segments;
+        double timeOnTheSpot;  ///< of climbs and descents that gain no ground against the wind
+    };
+
+    FlownLeg fly(RouteLeg* leg) {
         RouteWaypoint *origin = leg->getFromWaypoint(), *destination = leg->getToWaypoint();
         const BaseGeoPoint from = origin->getLocation(), to = destination->getLocation();
         const double length = place_.length = ellipsoidDistance(from, to), course = leg->getTrueCourse();
@@ -52,7 +57,7 @@ public:
         altitude_ = last.reached;
         place_.routeDistance += leg->getDistance(false);
         ++place_.index;
-        return segments;
+        return {segments, first.timeOnTheSpot + last.timeOnTheSpot};
     }
 
 private:
@@ -60,15 +65,17 @@ private:
         double reached = 0;
         double distance = 0, speed = 0;  ///< over the ground
         bool usesAllRoom = false;
+        double timeOnTheSpot = 0;
     };
 
     /// As much of a climb or descent as there is room for. A small one is left out.
     Change change(RouteLeg* leg, double from, double to, double room) const {
-        if (!(std::abs(to - from) >= smallestChange)) return {from};
+        if (!(std::abs(to - from) >= smallestChange && room > 0)) return {from};
         const bool climbs = to > from;
         const double factor = !variesSpeed_ ? 1 : climbs ? 0.8 : 1.2;
         const double speed = leg->getGSFromIASAtAltitude(ias_ * factor, std::lerp(from, to, climbs ? 0.667 : 0.5));
-        const double needed = std::abs(to - from) / verticalSpeed * speed;
+        const double time = std::abs(to - from) / verticalSpeed, needed = time * speed;
+        if (speed == 0) return {.reached = to, .timeOnTheSpot = time};
         if (needed <= room) return {to, needed, speed};
         return {std::lerp(from, to, room / needed), room, speed, true};
     }
@@ -114,8 +121,8 @@ Segments* Navigation3DComputer::generateSegmentsFromRoute(Route* route, BaseObje
         if (!route->getLegAtIndex(i)) route->recomputeGraph();
         RouteLeg* leg = route->getLegAtIndex(i);
         if (!leg) break;
-        Segments* segments = flight.fly(leg);
-        if (setETEs) leg->setManualETE(timeOf(leg, segments));
+        const auto [segments, timeOnTheSpot] = flight.fly(leg);
+        if (setETEs) leg->setManualETE(timeOf(leg, segments) + timeOnTheSpot);
         all->addObjectsFromArray(segments);
     }
     return all;

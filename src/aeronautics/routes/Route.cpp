@@ -2,6 +2,7 @@
 
 #include "aeronautics/routes/userMessages.h"
 #include "core/values/BaseDate.h"
+#include "core/values/BaseMutableBuffer.h"
 
 Route::Route() : Object(HashIfPresent) {
     BaseAutoreleaseInstance pool;
@@ -23,6 +24,7 @@ void Route::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObje
 void Route::enableNotifications() {
     const auto locked = lock();
     posts_ = true;
+    if (!lastGoodText_ && !isTooLong()) lastGoodText_ = serializedBuffer();
 }
 
 void Route::disableNotifications() {

@@ -137,6 +137,7 @@ private:
     void didSave() override { post("route_did_save"_S, Dict("route"_S, this)); }
     bool _loadInternal();
     bool _saveInternal();
+    bool loadOwnFormat();
     bool loadOldFormat();
     void loadValues(BaseDictionary* stored);
     void loadWaypoints(BaseDictionary* stored);
@@ -145,8 +146,9 @@ private:
     void removeAllWaypoints();
     void removeRepetitions();
     void linkWaypoints();
-    /// For the route in use: saves and announces its new graph, or goes back to the saved one.
+    /// For the route in use: saves and announces its new graph, or goes back to the last good one.
     void commitGraph();
+    void takeEditBack();
     void applyRouteValuesToLegs(const Legs& legs);
     /// Returns the time at the end of the legs.
     static double computeLegTimes(std::span<const Retained<RouteLeg>> legs, double departureTime);
@@ -158,6 +160,9 @@ private:
     int32_t selectedLeg_ = -1;
     bool isDirect_ = false;
     bool posts_ = false;  ///< it is in use
+    /// What its file holds, or would if it could be written. An edit that leads too far goes back to this, so that
+    /// nothing is lost whatever has become of the file.
+    Retained<BaseBuffer> lastGoodText_;
 
     Retained<BaseString> name_ = ""_S, categoryName_ = "User category"_S, fmsCategoryName_ = "none"_S;
     Retained<BaseObject> originalTimestamp_;

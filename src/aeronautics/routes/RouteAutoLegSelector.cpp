@@ -71,6 +71,9 @@ void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageOb
         route_ = manager->getCurrentRoute();
         buildSwitchZone();
         if (hasNewStart) checkDeparturePoint();
+        // A route that came into use empty has no leg yet: the next position picks one, as the first of all does.
+        if (name->isEqual("route_manager_edit_mode_changed"_S) && route_ && route_->getSelectedLeg() < 0)
+            position_ = {};
     }
     if (isReversed && route_ && route_->getLegCount() > 0) selectLegForPosition();
 }

@@ -77,12 +77,19 @@ bool Route::_loadInternal() {
     removeAllWaypoints();
     selectedLeg_ = -1;
     const std::string_view kind = kindOfFile(filePath());
-    if (isOwnKind(kind)) return loadFromBuffer(BaseFile::contentsAtPath(filePath()));
+    if (isOwnKind(kind)) return loadOwnFormat();
     const bool isImported =
         kind == "nav" ? loadOldFormat() : kind == "gpx" && make<RouteGPXConverter>(filePath())->loadIntoRoute(this);
     if (!isImported) return false;
     refreshFromDatabase();
     recomputeGraph();
+    return true;
+}
+
+bool Route::loadOwnFormat() {
+    BaseBuffer* text = BaseFile::contentsAtPath(filePath());
+    if (!loadFromBuffer(text)) return false;
+    if (!isTooLong()) lastGoodText_ = text;
     return true;
 }
 
@@ -192,5 +199,7 @@ bool Route::_saveInternal() {
     }
     BaseBuffer *text = serializedBuffer(), *onDisk = BaseFile::contentsAtPath(filePath());
     // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
-    return (onDisk && onDisk->view() == text->view()) || BaseFile::writeBufferToPath(filePath(), text);
+    if (!(onDisk && onDisk->view() == text->view()) && !BaseFile::writeBufferToPath(filePath(), text)) return false;
+    lastGoodText_ = text;
+    return true;
 }

@@ -30,8 +30,8 @@ public:
     void copyCloudRouteToLocal();
 
     bool isEditMode() const { return isEditMode_; }
-    /// A route that is left empty is deleted, and one that is left too long goes back to its file. `saveNew` is for the
-    /// one that is made when there is none to edit.
+    /// A route that is left empty is deleted, and one that is left too long goes back to its last save. `saveNew` is
+    /// for the one that is made when there is none to edit.
     void setEditMode(bool isOn, bool saveNew);
     /// Tells the user unless the map along the route is on disk. Runs by itself 5 s after each edit.
     void checkRouteAreaCached();

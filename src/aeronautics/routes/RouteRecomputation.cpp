@@ -3,6 +3,7 @@
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteWaypointWeatherModel.h"
 #include "core/settings/ConfigurationManager.h"
+#include "core/values/BaseMutableBuffer.h"
 
 namespace {
 
@@ -71,17 +72,22 @@ void Route::linkWaypoints() {
 
 void Route::commitGraph() {
     if (!posts_) return;
-    if (isTooLong()) {
-        {
-            const Silence silence(this);  // so the file's own length goes unchecked: it may be too long as well
-            load();
-        }
-        markChanged(false);
-        return post("route_did_revert_to_last_saved_state"_S);
+    if (isTooLong()) return takeEditBack();
+    markChanged(false);
+    if (!save()) lastGoodText_ = serializedBuffer();
+    post("route_did_recompute_graph"_S);
+}
+
+void Route::takeEditBack() {
+    bool isReverted = false;
+    {
+        const Silence silence(this);
+        const int32_t flownLeg = selectedLeg_;  // the flight has gone on since the last save
+        isReverted = loadFromBuffer(lastGoodText_);
+        setSelectedLeg(flownLeg, false);
     }
     markChanged(false);
-    save();
-    post("route_did_recompute_graph"_S);
+    if (isReverted) post("route_did_revert_to_last_saved_state"_S);
 }
 
 // Legs

@@ -6,6 +6,7 @@
 #include "aeronautics/routes/RouteGPXConverter.h"
 #include "core/values/BaseFormatters.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/eventually.h"
 #include "fixtures/killWhileWriting.h"
 
 namespace {
@@ -70,6 +71,17 @@ TEST_F(RouteFiles, KeepAllThatTheyWereGiven) {
     expectIn(castToBaseDictionary(again->arrayForKey("route_waypoints"_S)->objectAtIndex(1)), waypoint);
     EXPECT_EQ(make<Route>()->routeDictionary()->intForKey("wind_mode"_S), 1);
     EXPECT_EQ(storedRoute("{}", Array())->routeDictionary()->intForKey("wind_mode"_S), 0);
+}
+
+TEST_F(RouteFiles, AreWrittenAgainForANewCategory) {
+    Route* route = Route::routeWithFile(store(threeLegs(), "Trip.rte"));
+    route->setCategoryName("User category"_S);
+    EXPECT_FALSE(route->save());
+    route->setCategoryName("Alps"_S);
+    EXPECT_TRUE(route->save());
+    route->setFMSCategoryName("VFR"_S);
+    EXPECT_TRUE(route->save());
+    EXPECT_THAT(textOfFile(route->filePath()), testing::AllOf(testing::HasSubstr("Alps"), testing::HasSubstr("VFR")));
 }
 
 TEST_F(RouteFiles, LoseOnlyTheWaypointsThatAreBrokenOrThereTwice) {
@@ -241,16 +253,42 @@ TEST_F(RouteInUse, InEditModeThereAlwaysIsOneAndAnEmptyOneLeavesNoFile) {
     EXPECT_STREQ(manager()->getCurrentRoute()->getDescription(true)->utf8(), "kIncompleteRoute");
 }
 
-TEST_F(RouteInUse, TakesBackAnEditThatMakesItTooLongEvenIfItWasBefore) {
-    auto* reverts = make<Heard>("route_did_revert_to_last_saved_state"_S);
-    Route* route = use(store(threeLegs(), "Trip.rte"));
+TEST_F(RouteInUse, TakesBackAnEditThatMakesItTooLongWhateverHasBecomeOfItsFile) {
+    const std::string good(threeLegs()->serializedBuffer()->view());
+    for (const std::string& onDisk : {good, good.substr(0, 99), std::string(tooLong()->serializedBuffer()->view())}) {
+        auto* reverts = make<Heard>("route_did_revert_to_last_saved_state"_S);
+        manager()->clearRoute(true, 0);
+        Route* route = use(store(threeLegs(), "Trip.rte"));
+        manager()->setEditMode(true, false);
+        route->setSelectedLeg(2, true);
+        writeFile(route->filePath(), onDisk);
+        route->addWaypointDictionary(PlannedPoint{atSea(2'500'000)}.dictionary());
+        EXPECT_EQ(identifiersOf(route), "A B C D");
+        EXPECT_EQ(route->getSelectedLeg(), 2);
+        EXPECT_EQ(reverts->all->count(), 1u);
+
+        manager()->setEditMode(false, false);
+        Route* saved = Route::routeWithFile(folder.file("Trip.rte"));
+        ASSERT_NE(saved, nullptr);
+        EXPECT_EQ(identifiersOf(saved), "A B C D");
+    }
+}
+
+TEST_F(RouteInUse, ThatCannotBeSavedLosesOnlyTheEditThatLeadsTooFar) {
+    Route* route = threeLegs();
+    manager()->setCurrentRoute(route, true);
     route->addWaypointDictionary(PlannedPoint{atSea(2'500'000)}.dictionary());
     EXPECT_EQ(identifiersOf(route), "A B C D");
+    for (const double east : {60'000, 2'500'000}) route->addWaypointDictionary(PlannedPoint{atSea(east)}.dictionary());
+    EXPECT_EQ(identifiersOf(route), "A B C D WP");
+}
 
-    store(tooLong(), "Trip.rte");
-    route->addWaypointDictionary(PlannedPoint{atSea(2'500'000)}.dictionary());
-    EXPECT_EQ(route->getLegCount(), 1);
-    EXPECT_EQ(reverts->all->count(), 2u);
+TEST_F(RouteInUse, IsCheckedForItsMapSomeSecondsAfterAnEdit) {
+    use(store(threeLegs(), "Trip.rte"));
+    auto* questions = make<Heard>("kRouteEditOffAreaStatusFetcher"_S);
+    for (const bool isOn : {true, false}) manager()->setEditMode(isOn, false);
+    EXPECT_EQ(questions->all->count(), 0u);
+    EXPECT_TRUE(runsUntil([&] { return questions->all->count() == 1; }));
 }
 
 TEST_F(RouteInUse, DraggedTooFarNeverReplacesItsFile) {
@@ -294,6 +332,17 @@ TEST_F(RouteInUse, MovesToItsNewNameOnlyOnceItIsSafeThere) {
     EXPECT_STREQ(route->getName()->utf8(), "A-B");
     route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
     EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("A-B.rte"))), "A B C D WP");
+}
+
+TEST_F(RouteInUse, IsFoundAgainUnderAnyName) {
+    use(store(threeLegs(), "Trip.rte"));
+    for (const char* name : {"Zürich: 100% fun?", "a%20b", "v1.2.rte", "<*|\">", "CON", ".hidden"}) {
+        BaseAutoreleaseInstance pool;
+        manager()->renameCurrentRoute(str(name));
+        folder.endManager();
+        ASSERT_NE(RouteManager::sharedCurrentRoute(), nullptr) << name;
+        EXPECT_STREQ(RouteManager::sharedCurrentRoute()->getName()->utf8(), name);
+    }
 }
 
 TEST_F(RouteInUse, ADirectToBecomesARouteWithItsSecondLeg) {
@@ -369,6 +418,19 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     for (BaseDictionary* data : *zooms->all)
         levels.push_back(std::round(data->doubleForKey("kAutoZoomLevel"_S) * 1852));
     EXPECT_THAT(levels, testing::ElementsAre(35, 115));
+}
+
+TEST_F(ActiveLeg, OfARouteThatWasPlannedFromNothingIsPickedByTheNextPosition) {
+    manager();
+    flyTo(atSea(-500));
+    manager()->setEditMode(true, false);
+    Route* route = manager()->getCurrentRoute();
+    route->addWaypointDictionaries(threeLegs()->waypointTable(false));
+    manager()->setEditMode(false, false);
+    flyTo(atSea(5000));
+    EXPECT_EQ(route->getSelectedLeg(), 1);
+    flyTo(atSea(20'100));
+    EXPECT_EQ(route->getSelectedLeg(), 2);
 }
 
 TEST_F(ActiveLeg, ChosenByHandHoldsUntilTheRouteIsReversed) {

@@ -163,6 +163,22 @@ TEST(SARPatterns, KeepTheirProportionsAndNoOutdatedPath) {
     EXPECT_TRUE(outline->containsPoint(atSea(-10900, 15900)) && !outline->containsPoint(atSea(11100)));
 }
 
+TEST(SARPatterns, AreEnteredAndLeftAroundTheirCentre) {
+    const struct {
+        int type;
+        BaseGeoPoint entry, exit;
+    } cases[] = {{0, atSea(3000), atSea(-3000)},
+                 {1, atSea(0), atSea(0)},
+                 {2, atSea(0), atSea(0)},
+                 {3, atSea(2000, 1000), atSea(-2000, -1000)}};
+    for (const auto& c : cases) {
+        SARPatternAbstract* pattern = patternOf(
+            formatted("{SAR_type: %d, SAR_length: 6000, SAR_width: 2000, SAR_orientation: 90}", c.type)->view());
+        EXPECT_LT(ellipsoidDistance(pattern->entryPointFor(atSea(0)), c.entry), 1) << c.type;
+        EXPECT_LT(ellipsoidDistance(pattern->exitPointFor(atSea(0)), c.exit), 1) << c.type;
+    }
+}
+
 // Waypoints
 
 TEST_F(RouteWaypoints, PlannedAltitudesStayBetweenTheGroundAndTheCeiling) {
@@ -442,6 +458,14 @@ TEST_F(RouteSegments, GiveTheLegsTheirTimesAtTheFirstRecomputation) {
     settings.set(climbsCount, false);
     route->recomputeLegsAndMark();
     EXPECT_NEAR(route->getLegAtIndex(0)->getEstimatedTimeEnroute(false), 30'000 / cruiseSpeed, 1);
+}
+
+TEST_F(RouteSegments, AClimbThatGainsNoGroundStillTakesItsTime) {
+    settings.set(climbsCount, true);
+    Route* route = storedRoute(
+        "{route_global_ias: 50, route_global_models: " + withWeather("{wind_penalty: 42}") + "}",
+        Array(storedWaypoint("A"_S, atSea(0), "{planned_altitude_after: 508}"), storedWaypoint("B"_S, atSea(3000))));
+    EXPECT_NEAR(route->getLegAtIndex(0)->getEstimatedTimeEnroute(false), 200 + 3000 / (51.24 - 42), 1);
 }
 
 TEST_F(RouteSegments, TellWhereTheyMeetTheGround) {
