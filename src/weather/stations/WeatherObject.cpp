@@ -10,6 +10,8 @@ using enum WeatherToken::Kind;
 
 namespace {
 
+constexpr double lifetime = 86400;  // seconds
+
 BaseString* inOneLine(BaseString* text) {
     return orEmpty(text)->stringByReplacingByte('\n', ' ')->stringByReplacingByte('\t', ' ');
 }
@@ -133,9 +135,13 @@ WeatherObject::FlightCategory WeatherObject::getFlightCategory() {
     return category_ = vmc;
 }
 
-bool WeatherObject::isValid() const {
-    constexpr double day = 86400;
-    return metar_ && age() < day;
+bool WeatherObject::isValid() const { return metar_ && age() < lifetime; }
+
+bool WeatherObject::isCurrent() const {
+    if (!isValid()) return false;
+    for (WeatherToken* token : *currentWeather)
+        if (token->date) return std::abs(BaseDate::currentTime() - token->date->seconds()) < lifetime;
+    return true;
 }
 
 bool WeatherObject::needsUpdate() const { return age() > (metar_ ? refreshInterval : retryInterval); }

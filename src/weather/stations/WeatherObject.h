@@ -34,6 +34,8 @@ public:
     FlightCategory getFlightCategory();
     /// It has an observation, fetched less than a day ago.
     bool isValid() const;
+    /// It is valid, and was observed within a day too: a service goes on giving the last report of a silent station.
+    bool isCurrent() const;
     bool needsUpdate() const;
 
     /// "METAR", "TAF" and the time stamp "TS".

@@ -74,6 +74,7 @@ WeatherSource::WeatherSource(BaseString* folder, WeatherStationsLoader* stations
       areaCache_(make<StationsAreaCache>(stations)) {
     setFilePath(folder->stringByAppendingPathComponent("WeatherStationsCache.json"_S));
     load();
+    currentReports_ = countCurrentReports();
     BaseTimer::startTimer(timerInterval, this, [this] { refreshTimerFired(); });
     startThread();
 }
@@ -82,7 +83,18 @@ WeatherSource::~WeatherSource() = default;
 
 WeatherObject::FlightCategory WeatherSource::getFlightCategoryForStation(BaseString* identifier) {
     WeatherObject* weather = getWeatherForStation(identifier);
-    return weather && weather->isValid() ? weather->getFlightCategory() : WeatherObject::unknown;
+    return weather && weather->isCurrent() ? weather->getFlightCategory() : WeatherObject::unknown;
+}
+
+uint32_t WeatherSource::countCurrentReports() {
+    uint32_t count = 0;
+    for (const auto [identifier, weather] : *cache_) count += cast<WeatherObject>(weather)->isCurrent();
+    return count;
+}
+
+void WeatherSource::announceChange() {
+    currentReports_ = countCurrentReports();
+    NotificationCenter::notifyOnMainThread("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S, nullptr, this);
 }
 
 // The files
@@ -154,6 +166,7 @@ void WeatherSource::queueDueStations() {
 void WeatherSource::refreshTimerFired() {
     BaseAutoreleaseInstance pool;
     queueDueStations();
+    if (countCurrentReports() < currentReports_) announceChange();
     if (hasNewReports_.exchange(false) || isModified()) save();
 }
 
@@ -168,7 +181,7 @@ void WeatherSource::threadMethod() {
 
         const bool hasNews = loadWeatherDataForStations(batch)->count() > 0;
         underLock([&] { pending_->removeObjectsInArray(batch); });
-        if (hasNews) NotificationCenter::notifyOnMainThread("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S, nullptr, this);
+        if (hasNews) announceChange();
         sleep(pauseBetweenRequests);
     }
 }

@@ -12,7 +12,7 @@ class WeatherStationsLoader;
 /// document it carries them over to the next start, in "WeatherStationsCache.json".
 ///
 /// Any thread may ask, and none waits for the network or the disk. Its own thread downloads, and has
-/// "STATIONS_CACHE_DID_UPDATE_NOTIFICATION" posted on the main thread when reports have come.
+/// "STATIONS_CACHE_DID_UPDATE_NOTIFICATION" posted on the main thread when reports have come or grown too old.
 class WeatherSource final : public Object<"WeatherSource", BaseDocument>, public BaseThread {
 public:
     static WeatherSource* shared();
@@ -30,7 +30,7 @@ public:
     void setAreaOfInterest(const BaseGeoPoint& centre, double radius);
     /// Their identifiers; null as long as there is no area of interest.
     BaseTypedArray<BaseString>* stationsNeedingUpdate();
-    /// Every 20 seconds: has the stations downloaded that are due, and saves what is new.
+    /// Every 20 seconds: has the stations downloaded that are due, tells of reports that expire, and saves what is new.
     void refreshTimerFired();
 
     // Stations are identifiers, or dictionaries with a "waypoint_id".
@@ -48,6 +48,9 @@ private:
     void didLoad() override;
     void willSave() override;
 
+    uint32_t countCurrentReports();
+    void announceChange();
+
     void threadMethod() override;
     void queueDueStations();
     Identifiers* nextBatch();
@@ -56,7 +59,8 @@ private:
     const Retained<BaseString> watchedListPath_;
     const Retained<Identifiers> watched_ = makeRetained<Identifiers>();
     const Retained<BaseTypedDictionary<WeatherObject>> cache_ = makeRetained<BaseTypedDictionary<WeatherObject>>();
-    std::atomic<bool> hasNewReports_ = false;  ///< since the last save began
+    std::atomic<bool> hasNewReports_ = false;   ///< since the last save began
+    std::atomic<uint32_t> currentReports_ = 0;  ///< as last announced
     /// When the service last answered without a station that it was asked for.
     const Retained<BaseDictionary> unknownSince_ = makeRetained<BaseDictionary>();
 

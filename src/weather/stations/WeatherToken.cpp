@@ -19,7 +19,10 @@ WeatherToken* WeatherToken::create(Kind kind, std::string_view group, BaseString
 
 BaseString* WeatherToken::getDisplayText() const {
     if (kind != kWeatherQNH || ConfigurationManager::sharedInstance()->getIntValue("pressureUnit"_S) == 0) return text;
-    return formatted("%.2f inHg", BaseString::intValue(text) * inchesOfMercuryPerHectopascal);
+    // Inches are shown as they were reported: by way of whole hectopascals, 30.00 would come back as 29.97.
+    const double inches = group->hasPrefix("A"_S) ? BaseString::intValue(str(group->view().substr(1))) / 100.0
+                                                  : BaseString::intValue(text) * inchesOfMercuryPerHectopascal;
+    return formatted("%.2f inHg", inches);
 }
 
 BaseString* WeatherToken::describe() const {

@@ -131,17 +131,17 @@ BaseString* phenomenaText(std::string_view group) {
     for (const Code& qualifier : qualifiers)
         if (reader.take(qualifier.code)) appendWords(text, qualifier.text);
 
-    std::string_view firstOfFamily[std::size(weatherFamilies)];
+    std::string_view namedOfFamily[std::size(weatherFamilies)];
     do {
         const std::size_t before = reader.rest().size();
         for (std::size_t family = 0; family < std::size(weatherFamilies); ++family) {
             const std::string_view found = takeCode(reader, weatherFamilies[family]);
-            if (firstOfFamily[family].empty()) firstOfFamily[family] = found;
+            if (namedOfFamily[family].empty() || found == "hail") namedOfFamily[family] = found;
         }
         if (reader.rest().size() == before) return nullptr;
     } while (!reader.isAtEnd());
 
-    for (const std::string_view words : firstOfFamily) appendWords(text, words);
+    for (const std::string_view words : namedOfFamily) appendWords(text, words);
     return str(text);
 }
 
@@ -317,9 +317,10 @@ WeatherToken* decodeTemperatureGroup(std::string_view group) {
     GroupReader reader(group);
     const auto temperature = reader.temperature();
     if (!temperature || !reader.take("/")) return nullptr;
-    const int32_t dewPoint = reader.temperature().value_or(0);
+    const auto dewPoint = reader.temperature();
     if (!reader.isAtEnd() && reader.rest() != "//") return nullptr;
-    return WeatherToken::create(kWeatherTemperature, group, formatted("%d, dp %d", *temperature, dewPoint));
+    BaseString* text = dewPoint ? formatted("%d, dp %d", *temperature, *dewPoint) : formatted("%d", *temperature);
+    return WeatherToken::create(kWeatherTemperature, group, text);
 }
 
 WeatherToken* decodeExtremeTemperatureGroup(std::string_view group) {

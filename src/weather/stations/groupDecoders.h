@@ -13,7 +13,8 @@ WeatherToken* decodeTimeGroup(std::string_view group);
 WeatherToken* decodeValidityGroup(std::string_view group, BaseDate* reference);
 /// "NOSIG", "BECMG", "TEMPO", "PROB30"
 WeatherToken* decodeTrendGroup(std::string_view group);
-/// "+TSRA", "VCFG", "RESN", "WS020/24045KT". Of several codes of one family it names the first, which prevails.
+/// "+TSRA", "VCFG", "RESN", "WS020/24045KT". Of several codes of one family it names the first, which prevails,
+/// but hail wherever that stands.
 WeatherToken* decodeWeatherGroup(std::string_view group);
 /// "BKN020CB", "CAVOK", and "VV002", which is a ceiling too. A ceiling of unknown height has the value -1; a layer that
 /// is none has 5000.
@@ -24,7 +25,7 @@ WeatherToken* decodeWindGroup(std::string_view group);
 WeatherToken* decodeVisibilityGroup(std::string_view group);
 /// "R27L/1200FT", "R06/P1500N". Of a range that varies it names the lower end.
 WeatherToken* decodeRunwayVisualRangeGroup(std::string_view group);
-/// "M05/M07"
+/// "M05/M07", and without a dew point "12/"
 WeatherToken* decodeTemperatureGroup(std::string_view group);
 /// "TX15/1214Z", "TNM02/1305Z"
 WeatherToken* decodeExtremeTemperatureGroup(std::string_view group);

@@ -50,6 +50,7 @@ TEST_F(WeatherReports, EachGroupReadsInPlainEnglish) {
         {"SHRA", kWeatherWeather, "showers rain"},
         {"VCFG", kWeatherWeather, "in the vicinity fog"},
         {"TSGR", kWeatherWeather, "thunderstorm hail"},
+        {"+TSRAGR", kWeatherWeather, "heavy thunderstorm hail"},
         {"TSSN", kWeatherWeather, "thunderstorm snow"},
         {"-SNRA", kWeatherWeather, "light snow"},
         {"RETSRA", kWeatherWeather, "recent thunderstorm rain"},
@@ -79,7 +80,8 @@ TEST_F(WeatherReports, EachGroupReadsInPlainEnglish) {
         {"R06/P1500N", kWeatherRunwayVisualRange, "06 more than 1500 m"},
         {"R24/2600V4000FT/D", kWeatherRunwayVisualRange, "24 2600 ft"},
         {"M05/M07", kWeatherTemperature, "-5, dp -7"},
-        {"12/", kWeatherTemperature, "12, dp 0"},
+        {"12/", kWeatherTemperature, "12"},
+        {"M02///", kWeatherTemperature, "-2"},
         {"TX15/1214Z", kWeatherMaxTemperature, "15 at 14:00 UTC"},
         {"TNM02/1224Z", kWeatherMinTemperature, "-2 at 00:00 UTC"},
         {"A2992", kWeatherQNH, "1013 hPa"},
@@ -192,6 +194,8 @@ TEST_F(WeatherReports, DescriptionsNameTheKindAndFollowThePressureUnit) {
     ChangedSettings settings;
     settings.set("pressureUnit"_S, 1);
     EXPECT_EQ(BaseObject::toString(weather->currentWeather->objectAtIndex(1))->view(), "kWeatherQNH: 29.91 inHg");
+    EXPECT_EQ(observed("METAR KJFK 121151Z A3000")->currentWeather->lastObject()->getDisplayText()->view(),
+              "30.00 inHg");
     EXPECT_EQ(weather->currentWeather->lastObject()->describe()->view(), "No significant changes");
     EXPECT_EQ(BaseObject::toString(weather, describe::JSON | describe::Compact | describe::SortKeys)->view(),
               R"({"currentWeather":[{"description":"1013 hPa","type":"kWeatherQNH"},)"

@@ -130,14 +130,25 @@ TEST_F(StationWeather, ObservationsOutlastARestartForADay) {
     EXPECT_THAT(read("WeatherStations.json"), testing::StartsWith("["));
     EXPECT_THAT(read("WeatherStationsCache.json"), testing::Not(testing::HasSubstr("LFSB")));
 
-    clock.advance(86'000);
+    clock.advance(85'000);
     start();
     ASSERT_EQ(source->getFlightCategoryForStation("LSZH"_S), marginal);
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S)->forecastWeather->count(), 4u);
-    clock.advance(401);
+    const auto updates = makeRetained<Heard>("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S);
+    clock.advance(1401);
     EXPECT_EQ(source->getFlightCategoryForStation("LSZH"_S), unknown);
+    source->refreshTimerFired();
+    EXPECT_TRUE(runsUntil([&] { return updates->all->count() > 0; })) << "so that the map drops the colour";
     start();
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S), nullptr);
+}
+
+TEST_F(StationWeather, AnOldObservationIsNoFresherForBeingFetchedAgain) {
+    start();
+    report("LSZH", "CAVOK");
+    clock.advance(3 * 86'400);
+    ASSERT_EQ(source->loadWeatherDataForStations(Array("LSZH"))->count(), 1u);
+    EXPECT_EQ(source->getFlightCategoryForStation("LSZH"_S), unknown);
 }
 
 TEST_F(StationWeather, DamagedFilesCostTheUserNothing) {
