@@ -26,16 +26,18 @@ void WaypointIndex::add(int64_t row, const BaseGeoPoint& position, std::string_v
     names_.push_back({hashOf(identifier), row});
 }
 
-const WaypointIndex& WaypointIndex::filledBy(const std::function<void(WaypointIndex&)>& addRows) {
-    std::call_once(filling_, [&] {
-        addRows(*this);
-        std::sort(places_.begin(), places_.end());
-        std::ranges::stable_sort(names_, {}, &Name::hash);
-    });
-    return *this;
+void WaypointIndex::fillIfIncomplete() {
+    if (isComplete_) return;
+    places_.clear();
+    names_.clear();
+    isComplete_ = addRows_(*this);
+    std::sort(places_.begin(), places_.end());
+    std::ranges::stable_sort(names_, {}, &Name::hash);
 }
 
-std::vector<int64_t> WaypointIndex::rowsIn(const SearchBox& box) const {
+std::vector<int64_t> WaypointIndex::rowsIn(const SearchBox& box) {
+    const std::lock_guard lock(mutex_);
+    fillIfIncomplete();
     std::vector<int64_t> rows;
     for (int32_t band = bandOf(box.south); band <= bandOf(box.north); ++band) {
         auto place = std::lower_bound(places_.begin(), places_.end(), Place{band, box.west});
@@ -45,7 +47,9 @@ std::vector<int64_t> WaypointIndex::rowsIn(const SearchBox& box) const {
     return rows;
 }
 
-std::vector<int64_t> WaypointIndex::rowsNamed(std::string_view identifier) const {
+std::vector<int64_t> WaypointIndex::rowsNamed(std::string_view identifier) {
+    const std::lock_guard lock(mutex_);
+    fillIfIncomplete();
     std::vector<int64_t> rows;
     for (const Name& name : std::ranges::equal_range(names_, hashOf(identifier), {}, &Name::hash))
         rows.push_back(name.row);

@@ -18,15 +18,17 @@ struct SearchBox {
 
 /// Finds the rows of a waypoint file by place and by identifier, in a time that hardly grows with the file.
 ///
-/// Filled once, by whichever thread first needs it; any may ask. An answer may hold a few rows too many.
+/// Filled by whichever thread first needs it, and anew for each question until the whole file could be read; any may
+/// ask. An answer may hold a few rows too many.
 class WaypointIndex {
 public:
-    /// The first call runs the function, which adds all rows.
-    const WaypointIndex& filledBy(const std::function<void(WaypointIndex&)>& addRows);
+    /// The function adds the rows, and tells whether those were all.
+    explicit WaypointIndex(std::function<bool(WaypointIndex&)> addRows) : addRows_(std::move(addRows)) {}
+    /// For that function alone.
     void add(int64_t row, const BaseGeoPoint& position, std::string_view identifier);
 
-    std::vector<int64_t> rowsIn(const SearchBox& box) const;
-    std::vector<int64_t> rowsNamed(std::string_view identifier) const;
+    std::vector<int64_t> rowsIn(const SearchBox& box);
+    std::vector<int64_t> rowsNamed(std::string_view identifier);
 
 private:
     /// In the order of bands of latitude, and from west to east in each.
@@ -44,7 +46,11 @@ private:
         int64_t row;
     };
 
-    std::once_flag filling_;
+    void fillIfIncomplete();
+
+    const std::function<bool(WaypointIndex&)> addRows_;
+    std::mutex mutex_;  ///< of all below
+    bool isComplete_ = false;
     std::vector<Place> places_;
     std::vector<Name> names_;
 };

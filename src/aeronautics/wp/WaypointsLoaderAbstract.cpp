@@ -25,10 +25,6 @@ void Loader::useDatabase(SQLWrapper* database) {
     registerPayloadGetter(this);
 }
 
-const WaypointIndex& Loader::index() {
-    return index_.filledBy([this](WaypointIndex& index) { fillIndex(index); });
-}
-
 WaypointRecords* Loader::waypointsAround(const BaseGeoPoint& location, double radius, const WaypointTypes& types) {
     auto* records = make<WaypointRecords>();
     for (const SearchBox& box : SearchBox::around(location, radius)) {

@@ -63,11 +63,11 @@ protected:
     void useDatabase(SQLWrapper* database);
     SQLWrapper* database() { return database_.get(); }  ///< null when closed
 
-    /// Reads the whole file. Called once, by the first query that needs the index.
-    virtual void fillIndex(WaypointIndex& index) = 0;
-    virtual std::vector<int64_t> rowsIn(const SearchBox& box) { return index().rowsIn(box); }
+    /// Reads the whole file, when a query first needs the index. False when an error kept it from some rows.
+    virtual bool fillIndex(WaypointIndex& index) = 0;
+    virtual std::vector<int64_t> rowsIn(const SearchBox& box) { return index_.rowsIn(box); }
     virtual std::vector<int64_t> rowsNamed(BaseString* identifier) {
-        return index().rowsNamed(orEmpty(identifier)->view());
+        return index_.rowsNamed(orEmpty(identifier)->view());
     }
     // Null where there is none.
     virtual BaseDictionary* recordInRow(int64_t row) = 0;
@@ -82,9 +82,7 @@ protected:
     const int32_t sourceNumber;  ///< no other loader has it
 
 private:
-    const WaypointIndex& index();
-
     const uint8_t loaderType_;
     LockedObjectSlot<SQLWrapper> database_;
-    WaypointIndex index_;
+    WaypointIndex index_{[this](WaypointIndex& index) { return fillIndex(index); }};
 };

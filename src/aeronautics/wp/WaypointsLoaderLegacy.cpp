@@ -69,13 +69,14 @@ BaseDictionary* Loader::decodeData(BaseString* text) {
 
 // Single rows
 
-void Loader::fillIndex(WaypointIndex& index) {
+bool Loader::fillIndex(WaypointIndex& index) {
     int64_t id = 0;
     BaseGeoPoint position;
     BaseString* identifier = nullptr;
     BaseString* sql = "SELECT id, waypoint_longitude, waypoint_latitude, waypoint_id FROM waypoints;"_S;
-    for (SQLCursor row(database(), sql, &id, &position.longitude, &position.latitude, &identifier); row.hasRow; ++row)
-        index.add(id, position, orEmpty(identifier)->view());
+    SQLCursor row(database(), sql, &id, &position.longitude, &position.latitude, &identifier);
+    for (; row.hasRow; ++row) index.add(id, position, orEmpty(identifier)->view());
+    return row.isAtEnd;
 }
 
 BaseDictionary* Loader::recordInRow(int64_t row) {
@@ -150,15 +151,18 @@ WaypointRecords* Loader::frequencies(BaseDictionary* record) {
     return hasFrequencies(typeOfRecord(record)) ? detailsIn("airports_frequencies"_S, record) : nullptr;
 }
 
+WaypointIndex Loader::indexOfDetails(BaseString* table) {
+    return WaypointIndex([this, table = Retained(table)](WaypointIndex& index) {
+        int64_t id = 0;
+        BaseString* field = nullptr;
+        SQLCursor row(database(), formatted("SELECT rowid, waypoint_id FROM %S;", table.get()), &id, &field);
+        for (; row.hasRow; ++row) index.add(id, {}, orEmpty(field)->view());
+        return row.isAtEnd;
+    });
+}
+
 WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) {
-    const WaypointIndex& index =
-        (table == "runways"_S ? runwayIndex_ : frequencyIndex_).filledBy([&](WaypointIndex& empty) {
-            int64_t id = 0;
-            BaseString* field = nullptr;
-            for (SQLCursor row(database(), formatted("SELECT rowid, waypoint_id FROM %S;", table), &id, &field);
-                 row.hasRow; ++row)
-                empty.add(id, {}, orEmpty(field)->view());
-        });
+    WaypointIndex& index = table == "runways"_S ? runwayIndex_ : frequencyIndex_;
     auto* rows = make<WaypointRecords>();
     for (const int64_t row : index.rowsNamed(orEmpty(identifier)->view()))
         rows->addObjectsFromArray(

@@ -39,12 +39,15 @@ protected:
     }
 
 private:
-    void fillIndex(WaypointIndex& index) override;
+    bool fillIndex(WaypointIndex& index) override;
     BaseDictionary* recordInRow(int64_t row) override;
     BaseDictionary* wholeRecordAt(uint64_t mortonId) override;
 
     WaypointRecords* recordsNamed(BaseString* identifier, BaseString* country);
     WaypointRecords* detailsIn(BaseString* table, BaseDictionary* record);
+    /// Of a table's rows, by the identifier of their field.
+    WaypointIndex indexOfDetails(BaseString* table);
 
-    WaypointIndex runwayIndex_, frequencyIndex_;
+    WaypointIndex runwayIndex_ = indexOfDetails("runways"_S),
+                  frequencyIndex_ = indexOfDetails("airports_frequencies"_S);
 };

@@ -80,16 +80,21 @@ Aero::Waypoint* Loader::Table::decode(BaseBuffer* blob) const {
     }
 }
 
-void Loader::forEachWaypoint(const std::function<void(int64_t, Aero::Waypoint*)>& visit) {
+bool Loader::forEachWaypoint(const std::function<void(int64_t, Aero::Waypoint*)>& visit) {
     int64_t id = 0;
     BaseBuffer* blob = nullptr;
-    for (const Table& table : tables_)
-        for (SQLCursor row(database(), table.allRows, &id, &blob); row.hasRow; ++row)
+    bool hasSeenAll = true;
+    for (const Table& table : tables_) {
+        SQLCursor row(database(), table.allRows, &id, &blob);
+        for (; row.hasRow; ++row)
             if (Aero::Waypoint* waypoint = table.decode(blob)) visit(id, waypoint);
+        hasSeenAll &= row.isAtEnd;
+    }
+    return hasSeenAll;
 }
 
-void Loader::fillIndex(WaypointIndex& index) {
-    forEachWaypoint([&](int64_t row, Aero::Waypoint* waypoint) {
+bool Loader::fillIndex(WaypointIndex& index) {
+    return forEachWaypoint([&](int64_t row, Aero::Waypoint* waypoint) {
         index.add(row, positionOfRow(row), orEmpty(waypoint->idtext.get())->view());
     });
 }

@@ -39,11 +39,12 @@ private:
     };
     using Test = std::function<bool(Aero::Waypoint*)>;
 
-    void fillIndex(WaypointIndex& index) override;
+    bool fillIndex(WaypointIndex& index) override;
     BaseDictionary* recordInRow(int64_t row) override;
     BaseDictionary* wholeRecordAt(uint64_t mortonId) override { return recordInRow(static_cast<int64_t>(mortonId)); }
 
-    void forEachWaypoint(const std::function<void(int64_t row, Aero::Waypoint*)>& visit);
+    /// False when an error kept it from some rows.
+    bool forEachWaypoint(const std::function<void(int64_t row, Aero::Waypoint*)>& visit);
     WaypointRecords* recordsPassing(const Test& test);
     Aero::Waypoint* waypointInRow(int64_t row);
     /// The waypoint that a record of any file stands for.

@@ -22,7 +22,8 @@ SQLCursor& SQLCursor::operator++() {
     pool_.drain();
     hasRow = false;
     hasRow = run_ && database_->runLoggingErrors([this] {
-        if (!run_->step()) return false;
+        isAtEnd = !run_->step();
+        if (isAtEnd) return false;
         run_->storeRow();
         return true;
     });

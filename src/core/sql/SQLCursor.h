@@ -34,7 +34,8 @@ public:
         return pool_.keep(object);
     }
 
-    bool hasRow = false;  ///< whether the outputs hold a row
+    bool hasRow = false;   ///< whether the outputs hold a row
+    bool isAtEnd = false;  ///< all rows were walked; stays false where an error ended the walk
 
 private:
     void begin(BaseString* sql, std::span<const SQLArgument> arguments);

@@ -176,6 +176,34 @@ TEST(PlainWaypointFile, ListsCountriesAreasAndPairsOfWords) {
     EXPECT_EQ(loader->waypointsInArea(area, {})->count(), 0u);
 }
 
+TEST(PlainWaypointFile, ThatWasBusyAtTheFirstQueryAnswersTheNext) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    BaseString* path = str(folder.path("group.db"));
+    SQLWrapper* writer = plainFile(path, islands);
+    auto* loader = make<WaypointsLoaderLegacy>();
+    ASSERT_TRUE(loader->open(path));
+    BaseDictionary* airport = Dict("waypoint_id"_S, "PAVED"_S, "waypoint_type"_S, 1);
+
+    writer->executeQuery("BEGIN EXCLUSIVE"_S);
+    EXPECT_EQ(identifiers(loader->searchText("PAVED"_S, 0, nullptr, {})), "");
+    EXPECT_EQ(loader->runways(airport), nullptr);
+    writer->executeQuery("COMMIT"_S);
+    EXPECT_EQ(identifiers(loader->searchText("PAVED"_S, 0, nullptr, {})), "PAVED");
+    EXPECT_NE(loader->runways(airport), nullptr);
+}
+
+TEST(BuiltInWaypoints, AreFoundByIdentifierAndNameButNotByCountry) {
+    auto* loader = make<WaypointsLoaderVector>();
+    ASSERT_TRUE(loader->open(StoragePaths::filePathFromResources("waypoints.vtdb"_S)));
+    EXPECT_EQ(identifiers(loader->searchIdentifierAndName("heathrow"_S, "gll"_S)), "EGLL");
+    EXPECT_EQ(identifiers(loader->searchIdentifierAndName("egl"_S, "london hea"_S)), "EGLL");
+    EXPECT_EQ(identifiers(loader->searchIdentifierAndName("lszh"_S, nullptr)), "LSZH");
+    EXPECT_EQ(identifiers(loader->searchText("EGLL"_S, 0, "FR"_S, {})), "");
+    EXPECT_EQ(identifiers(loader->waypointsOfCountry("FR"_S, nullptr, {})), "");
+    EXPECT_NE(loader->bakeTimestamp(), nullptr);
+}
+
 TEST(BuiltInWaypoints, KnowZurichWithItsRunways) {
     auto* database = Database::shared();
     BaseDictionary* zurich = database->findWaypointNear("LSZH"_S, {8.55, 47.46}, 2000);
