@@ -2,6 +2,7 @@
 
 #include "core/logging/log.h"
 #include "core/values/BaseDate.h"
+#include "core/values/hasElapsed.h"
 #include "geography/geodesy/GeoCalculus.h"
 
 AreaCache::AreaCache(bool isSynchronous)
@@ -48,7 +49,7 @@ bool AreaCache::getNeedsUpdate(const BaseGeoPoint& position, double radius, bool
         logInfo("Updating cache because a force update was requested");
         return true;
     }
-    if (validityTimeout > 0 && BaseDate::currentTime() - lastUpdate > validityTimeout) {
+    if (validityTimeout > 0 && hasElapsed(validityTimeout, lastUpdate, BaseDate::currentTime())) {
         logInfo("Updating cache because cache validity timeout was reached");
         return true;
     }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "sensors/filters/hasElapsed.h"
+#include "core/values/hasElapsed.h"
 #include "sensors/vehicle/Vehicle.h"
 
 // Devices

@@ -6,6 +6,7 @@
 #include "fixtures/ChangedSettings.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/ScriptedFlight.h"
+#include "geography/magnetism/MagneticDeclinationManager.h"
 #include "sensors/SensorsManagers.h"
 #include "sensors/vehicle/Vehicle2UI.h"
 
@@ -131,10 +132,13 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
     auto *device = make<ScriptedAdapter>("device"_S, 3), *unwanted = make<ScriptedAdapter>("unwanted"_S, 4);
     auto *simulator = make<ScriptedAdapter>("simulator"_S, 2, Simulation),
          *replay = make<ScriptedAdapter>("replay"_S, 1, TrackingReplay);
+    auto* declination = MagneticDeclinationManager::sharedManager();
     unwanted->stop(true);
     device->report(Dict("lla_wgs"_S, 47.5));
-    auto* modes = make<SensorsModeManager>(Array(device, unwanted, simulator, replay, "no sensor"_S));
+    auto* modes = make<SensorsModeManager>(Array(device, unwanted, simulator, replay, declination, "no sensor"_S));
     Vehicle* own = Vehicle::shared();
+    EXPECT_EQ(own->getMagneticDeclinationManager(), declination);
+    own->setMagneticDeclinationManager(nullptr);
     int changes = 0;
     hear("kSensorsManagerDidChangeMode"_S, [&](NotificationMessage&) { ++changes; });
     EXPECT_EQ(modes->getAllSensors()->objectAtIndex(0), replay);
@@ -149,6 +153,9 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
     EXPECT_TRUE(std::isnan(own->value("lla_wgs"_S)));
     simulator->report(Dict("pal_hpa"_S, 900.5), SensorGroup::AirData);
     EXPECT_TRUE(eventually([&] { return own->getAltitude() == 900.5; }));
+    BaseDictionary* sources = own->getSensorsManager()->getSources();
+    EXPECT_STREQ(sources->stringForKey("vsc_pal"_S)->utf8(), "Network");
+    EXPECT_FALSE(sources->containsKey("vsc_cas"_S));
     simulator->stop();
     EXPECT_FALSE(own->getSensorsManager()->isRunning());
     simulator->start();
@@ -201,6 +208,23 @@ TEST_F(Sensors, DebugModeTurnsOnceToTheSimulatorOfTheRememberedHost) {
     modes->setMode(None);
     EXPECT_EQ(modeAfterAnnouncement(), None);
     runsUntil([] { return true; });  // the detector's own announcement, which no later test is to hear
+}
+
+TEST_F(Sensors, DebugModeTakesAnotherSimulatorButRemembersOnlyTheFirstOfAll) {
+    if (!MDnsWrapper::sharedMDNSWrapper()) GTEST_SKIP() << "no DNS-SD client in the folders for libraries";
+    for (BaseString* remembered : {"10.0.0.1"_S, static_cast<BaseString*>(nullptr)}) {
+        ChangedSettings settings;
+        settings.set("xplane.host"_S, remembered);
+        for (BaseString* key : {"xplane_v2_host"_S, "xplane_v2_port"_S}) settings.remove(key);
+        BaseAutoreleaseInstance pool;
+        auto* modes = make<SensorsModeManager>();
+        NotificationCenter::notify("DEBUG_MODE_ENABLED"_S);
+        ASSERT_TRUE(runsUntil([&] { return modes->getMode() == Simulation; }));
+        EXPECT_STREQ(ConfigurationManager::sharedInstance()->getStringValue("xplane.host"_S)->utf8(),
+                     remembered ? "10.0.0.1" : "127.0.0.1");
+        modes->setMode(None);
+    }
+    runsUntil([] { return true; });  // what the detectors announced, which no later test is to hear
 }
 
 TEST(SensorsRemotely, PeersSwitchTheModeAndAskTheAdapters) {

@@ -2,8 +2,8 @@
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
+#include "core/values/hasElapsed.h"
 #include "sensors/SensorsModeManager.h"
-#include "sensors/filters/hasElapsed.h"
 
 using namespace vehicleChange;
 

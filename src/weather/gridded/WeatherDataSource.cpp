@@ -10,6 +10,7 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseNumber.h"
+#include "core/values/hasElapsed.h"
 #include "weather/gridded/Zorvet.h"
 
 namespace {
@@ -26,12 +27,6 @@ std::vector<int64_t> integersOf(BaseArray* numbers) {
     return integers;
 }
 
-/// A clock that was set back ends the wait.
-bool hasPassed(double seconds, double start) {
-    const double elapsed = BaseDate::currentTime() - start;
-    return elapsed >= seconds || elapsed < 0;
-}
-
 }  // namespace
 
 void WeatherDataSource::RetryPause::note(bool hasSucceeded) {
@@ -39,7 +34,9 @@ void WeatherDataSource::RetryPause::note(bool hasSucceeded) {
     seconds_ = hasSucceeded ? 0 : std::clamp(2 * seconds_, 10.0, longestPause);
 }
 
-bool WeatherDataSource::RetryPause::isOver() const { return hasPassed(seconds_, start_); }
+bool WeatherDataSource::RetryPause::isOver() const {
+    return seconds_ == 0 || hasElapsed(seconds_, start_, BaseDate::currentTime());
+}
 
 WeatherDataSource* WeatherDataSource::shared() { return sharedInstance<WeatherDataSource>(); }
 
@@ -198,8 +195,8 @@ void WeatherDataSource::checkForUpdates() {
 /// when nobody wants it or the service has it no more: it is a reason only now and then.
 void WeatherDataSource::refreshTileTableIfDue(BaseArray* requesters) {
     BaseString* settings = toString(requesters, describe::JSON | describe::Compact | describe::SortKeys);
-    if (objectsAreEqual(settings, markedSettings_) &&
-        !(hasPassed(longestPause, markedAt_) && cache_.hasTileLoadedBefore(serviceTime() - updateInterval)))
+    if (objectsAreEqual(settings, markedSettings_) && !(hasElapsed(longestPause, markedAt_, BaseDate::currentTime()) &&
+                                                        cache_.hasTileLoadedBefore(serviceTime() - updateInterval)))
         return;
 
     std::vector<int64_t> identifiers;

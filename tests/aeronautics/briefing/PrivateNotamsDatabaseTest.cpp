@@ -75,6 +75,29 @@ TEST_F(Advisories, OnlyWhatIsOnSoonOrIsTheUsersOwnIsListed) {
     EXPECT_THAT(listed(), ElementsAre(3, 4));
 }
 
+TEST_F(Advisories, OtherKindsOfNoticesAreListedByTheirPeriodAlone) {
+    struct Notices final : NotamsDatabaseAbstract {
+        Notices() : NotamsDatabaseAbstract("notices"_S) {}
+        BaseString* databasePath(BaseString*) const override { return ":memory:"_S; }
+        BaseString* creationScript() const override {
+            return "CREATE TABLE notams (id INTEGER PRIMARY KEY, notam_id, isOwner, longitude, latitude, begin_period, "
+                   "end_period); INSERT INTO notams VALUES (1, 1, 0, 8, 47, 0, 3e9), (2, 2, 1, 8, 47, 2e9, 3e9), "
+                   "(3, 3, 0, 9, 47, 0, 3e9);"_S;
+        }
+    };
+    const auto notices = makeRetained<Notices>();
+    notices->open(str(folder.path()));
+    EXPECT_THAT(identifiersOf(notices->getNotamsInArea({7.5, 46, 8.5, 48})), ElementsAre(1));
+}
+
+TEST_F(Advisories, AreFetchedAlsoAfterTheClockWasSetBack) {
+    ASSERT_TRUE(fetchActivities(database));
+    announce(1, {8, 47});
+    clock.advance(-3600);
+    ASSERT_TRUE(fetchActivities(database));
+    EXPECT_THAT(listed(), ElementsAre(1));
+}
+
 TEST_F(Advisories, AreasAreFoundHoweverTheirLongitudesAreCounted) {
     announce(1, {-3, 50});
     announce(2, {179.99, 0});

@@ -330,20 +330,20 @@ TEST_F(GriddedWeather, TilesAreRenewedEachHourAndDroppedAfterSix) {
 TEST_F(GriddedWeather, AFailingServiceIsAskedAgainAfterGrowingPauses) {
     server.setFault("/zorvet", SampleServer::Fault::WebPage);
     start();
-    for (const auto& [seconds, expected] : {std::pair{9, 1u}, {1, 2u}, {19, 2u}, {1, 3u}}) {
+    for (const auto& [seconds, expected] : {std::pair{9, 1u}, {2, 2u}, {19, 2u}, {2, 3u}}) {
         clock.advance(seconds);
         settle();
         EXPECT_EQ(requests(), expected);
     }
     server.setFault("/zorvet", SampleServer::Fault::None);
-    clock.advance(40);
+    clock.advance(41);
     settle();
 
     server.setFault("/zorvet", SampleServer::Fault::BrokenLink);
     askFor(Array(1));
     EXPECT_THAT(stored(), testing::IsEmpty());
     server.setFault("/zorvet", SampleServer::Fault::None);
-    clock.advance(10);
+    clock.advance(11);
     settle();
     EXPECT_THAT(stored(), ElementsAre(idOf(1)));
 }
