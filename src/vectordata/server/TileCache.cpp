@@ -14,6 +14,8 @@ namespace {
 
 constexpr int32_t version = 12;
 std::atomic<int64_t> totalSize = 0;
+/// Among the stored values of a connection: the serial number of the cache that may write.
+constexpr BaseString* writerKey = "tileCacheWriter"_S;
 
 // The vacuum mode can be chosen only before the first write.
 constexpr BaseString* schema = R"(
@@ -54,9 +56,26 @@ bool TileCache::open() {
     SQLWrapper* database = SQLWrapper::open(path, SQLMode::Keep16Statements, createTables, hasOurVersion);
     if (!database) return false;
     database_ = retain(database);
+    takeOver(database);
     readTag(database);
     write("UPDATE areas SET expired_time=? WHERE expired_time IS NULL"_S, BaseDate::currentTime());
     return true;
+}
+
+void TileCache::takeOver(SQLWrapper* database) {
+    const auto lock = database->scopedLock();
+    BaseObject::storedValues(database)->setObjectForKey(serialNumber_, writerKey);
+    // Only the other cache knows which tiles are valid after its changes.
+    if (hasTransaction(database)) database->executeQuery("ROLLBACK"_S);
+}
+
+bool TileCache::isReplaced(SQLWrapper* database) const {
+    return BaseObject::storedValues(database)->longLongForKey(writerKey) != serialNumber_;
+}
+
+int64_t TileCache::nextSerialNumber() {
+    static std::atomic<int64_t> count = 0;
+    return ++count;
 }
 
 void TileCache::readTag(SQLWrapper* database) {
@@ -76,8 +95,8 @@ bool TileCache::recoverFromRollback(SQLWrapper* database) {
 }
 
 bool TileCache::beginTransaction(SQLWrapper* database) {
+    if (isReplaced(database)) return false;
     recoverFromRollback(database);
-    // The source that this one replaces may still have a transaction open on the connection that both share.
     isInTransaction_ = hasTransaction(database) || database->executeQuery("BEGIN"_S);
     return isInTransaction_;
 }
@@ -123,6 +142,7 @@ bool TileCache::saveMetadata(BaseDictionary* metadata, BaseString* tag) {
     BaseString* text = BaseObject::toString(metadata, JSON | Compact | SortKeys | Relaxed | Base64Binary);
     SQLWrapper* database = database_;
     const auto lock = database->scopedLock();
+    if (isReplaced(database)) return false;
     if (write("UPDATE bake SET metadata=?, current_tag=?"_S, text, tag)) {
         if (!objectsAreEqual(tag, tag_)) {
             tag_ = tag;

@@ -23,7 +23,8 @@ public:
     explicit TileCache(BaseString* path) : path(path) {}
     ~TileCache();
 
-    /// A file of another version or kind begins anew.
+    /// A file of another version or kind begins anew. A cache that has the file open already, as that of a source which
+    /// was dropped a moment ago, loses what it has not committed and can only read from now on.
     bool open();
     bool isOpen() const { return database_ != nullptr; }
     /// False when changes have been lost or still wait.
@@ -82,12 +83,16 @@ public:
 private:
     template <class... A>
     bool write(BaseString* sql, const A&... arguments);
+    void takeOver(SQLWrapper* database);
+    bool isReplaced(SQLWrapper* database) const;
+    static int64_t nextSerialNumber();
     bool beginTransaction(SQLWrapper* database);
     /// Looks whether SQLite has ended the transaction by itself, and then forgets what was lost with it.
     bool recoverFromRollback(SQLWrapper* database);
     void readTag(SQLWrapper* database);
     void setSize(int64_t bytes);
 
+    const int64_t serialNumber_ = nextSerialNumber();
     std::atomic<SQLWrapper*> database_ = nullptr;  ///< owned; set once
     std::atomic<int64_t> size_ = 0;
     Retained<BaseString> tag_;

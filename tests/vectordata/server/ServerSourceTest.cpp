@@ -3,6 +3,7 @@
 #include "core/io/BaseFile.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/bytesOf.h"
+#include "vectordata/server/TileCache.h"
 #include "writer/VectorDatabaseWriter.h"
 
 namespace {
@@ -317,6 +318,23 @@ TEST_F(ServerSource, FetchesAgainWhatARollbackHasTaken) {
     EXPECT_EQ(cached(zurich, 0), contentOf(idAt(zurich, 0)));
     BaseAutoreleaseInstance pool;
     EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("0.db-journal")))) << "downloaded means saved";
+}
+
+TEST_F(ServerSource, LeavesItsCacheToTheSourceThatReplacesIt) {
+    BaseString* path = str(folder.path("0.db"));
+    BaseBuffer* bytes = BaseBuffer::bufferWithBytes("tile", 4);
+    TileCache old(path), successor(path);
+    ASSERT_TRUE(old.open() && old.saveMetadata(Dict(), "tag"_S));
+    ASSERT_TRUE(old.store(1, "a"_S, bytes) && old.store(2, "b"_S, bytes) && old.commit());
+    ASSERT_TRUE(old.remove(1));
+
+    ASSERT_TRUE(successor.open());
+    EXPECT_TRUE(successor.store(3, "c"_S, bytes));
+    EXPECT_FALSE(old.remove(2));
+    EXPECT_FALSE(old.saveMetadata(Dict(), "other"_S));
+    EXPECT_FALSE(old.commit());
+    EXPECT_TRUE(successor.commit());
+    for (const uint32_t id : {1, 2, 3}) EXPECT_TRUE(successor.tagTiles().contains(id) && successor.data(id)) << id;
 }
 
 TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {
