@@ -6,13 +6,14 @@ const char* __tsan_default_options();
 const char* __asan_default_options() { return "allocator_may_return_null=1"; }
 const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 
-// The software renderer keeps memory until the process ends, and its threads share some without locks. A lost display
-// leaves the X library with a lock that it has destroyed.
+// The software renderer keeps memory until the process ends. Its threads share some without locks, and destroy a lock
+// that one of them still holds. A lost display leaves the X library with a lock that it has destroyed.
 const char* __lsan_default_suppressions();
 const char* __tsan_default_suppressions();
 const char* __lsan_default_suppressions() { return "leak:swrast_dri.so\n"; }
 const char* __tsan_default_suppressions() {
     return "race:swrast_dri.so\n"
+           "mutex:swrast_dri.so\n"
            "mutex:libX11.so\n"
            // The shared queue joins the thread of a download when the next one starts.
            "thread:BaseCurlHttpRequest::startDownload\n"

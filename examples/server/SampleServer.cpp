@@ -34,6 +34,7 @@ public:
     Response answer(const Request& request) {
         std::unique_lock lock(mutex);
         if (isRecording) requests.push_back(request);
+        ++counts[atLongestPrefix(faults, request.path)];
         changed.wait(lock, [&] { return isClosed || atLongestPrefix(faults, request.path) != Fault::Silence; });
         if (isClosed) return {.status = 503};
         const Fault fault = atLongestPrefix(faults, request.path);
@@ -60,6 +61,7 @@ public:
     std::condition_variable changed;
     std::map<std::string, HttpServer::Handler> services;
     std::map<std::string, Fault> faults;
+    std::map<Fault, int> counts;
     std::vector<Request> requests;
     int runningHandlers = 0;
     bool isRecording = false, isClosed = false;
@@ -87,6 +89,11 @@ void SampleServer::setFault(const std::string& prefix, Fault fault) {
         switchboard_->faults.erase(prefix);
         if (fault != Fault::None) switchboard_->faults[prefix] = fault;
     });
+}
+
+int SampleServer::countOf(Fault fault) const {
+    std::lock_guard lock(switchboard_->mutex);
+    return switchboard_->counts[fault];
 }
 
 void SampleServer::recordRequests() {

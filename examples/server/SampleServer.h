@@ -32,6 +32,8 @@ public:
     /// An empty handler ends the service.
     void serve(const std::string& prefix, HttpServer::Handler handler);
     void setFault(const std::string& prefix, Fault fault);
+    /// How many requests have met it.
+    int countOf(Fault fault) const;
 
     /// From now on.
     void recordRequests();

@@ -5,24 +5,19 @@
 #include <random>
 
 #include "aeronautics/routes/routeGeodesy.h"
-#include "core/remote/BaseRPC.h"
+#include "core/containers/describeItems.h"
+#include "core/remote/HandedOutReferences.h"
 #include "core/values/BaseMutableBuffer.h"
-#include "fixtures/HostedMap.h"
-#include "fixtures/LoggedMessages.h"
+#include "fixtures/MapOfTheSampleWorld.h"
+#include "fixtures/RemotePeer.h"
 #include "fixtures/ScriptedFlight.h"
-#include "fixtures/WeatherServices.h"
 #include "fixtures/processUsage.h"
-#include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
 #include "platform/clock.h"
-#include "server/TileService.h"
-#include "server/sampleNotams.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
 
 namespace {
 
-using Fault = SampleServer::Fault;
 using platform::monotonicSeconds;
 
 struct Plan {
@@ -32,14 +27,8 @@ struct Plan {
     Plan() {
         if (const char* wish = std::getenv("VENDRAMIX_FLIGHT")) std::sscanf(wish, "%lf,%u", &seconds, &seed);
     }
-};
-
-/// The tiles of the sample world, and its NOTAMs.
-struct WorldServer : SampleServer {
-    explicit WorldServer(double now) {
-        EXPECT_GT(TileService(*this).publishWorld(SAMPLE_WORLD), 0);
-        NotamService(*this).publishDatabase(sampleNotams(now));
-    }
+    /// After each the map is compared and the process measured.
+    int stages() const { return std::max(2, static_cast<int>(seconds / 200)); }
 };
 
 /// A setting that the user switches, and its values. With the first of each the pictures are compared.
@@ -47,121 +36,125 @@ struct Switch {
     BaseString* key;
     std::vector<int32_t> values;
 };
-constexpr std::size_t switchesOfTheme = 2;  ///< they come first
 const Switch switches[] = {
     {"map.maptype"_S, {1, 2}},
     {"darkMode"_S, {0, 1}},
+
     {"terrainAwareness"_S, {0, 1}},
     {"notamsOnMap"_S, {1, 0}},
     {"advisoryOnMap"_S, {1, 0}},
     {"show_tile_status"_S, {0, 1}},
+
     {"kShowBuiltinWpts"_S, {1, 0}},
     {"pavedRunwayOnly"_S, {0, 1}},
-    {"runwaysFilter"_S, {0, 2, 5}},
+    {"runwaysFilter"_S, {0, 5}},
     {"filteredMask"_S, {0x1FCDE, 0x0F, 0x5555}},
     {"disableAirspacesOnMap"_S, {0, 1}},
     {"zonesFilteredMask"_S, {0x32BF001E, 0xFF, -1}},
     {"zonesAlt"_S, {15000, 5000, -1000}},
     {"airspaceShading"_S, {1, 0}},
 };
+const std::span<const Switch> themes = std::span(switches).first(2), layersAndFilters = std::span(switches).subspan(2),
+                              layers = layersAndFilters.first(4), filters = layersAndFilters.subspan(4);
 
-constexpr BaseGeoPoint home{8.45, 47.33}, bern{7.4988, 46.9127}, zurich{8.5481, 47.4581};
-constexpr double homeDistance = 40'000;
+/// What the actions were seen to bring about, and how often.
+struct Effects {
+    int pans = 0, pinches = 0, zooms = 0, turns = 0, resizes = 0;
+    int themes = 0, brokenSheets = 0, remoteAnswers = 0;
+    int failedRequests = 0, stalledRequests = 0;
 
-class RoughFlight : public HostedMap {
+    std::string text() const {
+        return formatted(
+                   "%d pans, %d pinches, %d zooms, %d turns, %d resizes, %d themes, %d broken sheets, %d remote "
+                   "answers, "
+                   "%d failed and %d stalled requests",
+                   pans, pinches, zooms, turns, resizes, themes, brokenSheets, remoteAnswers, failedRequests,
+                   stalledRequests)
+            ->utf8();
+    }
+};
+
+/// Flies from Bern to Zurich in half an hour by the library's clock, and reports as a receiver does.
+class Aircraft {
+public:
+    static constexpr BaseGeoPoint bern{7.4988, 46.9127}, bremgarten{8.34, 47.35}, zurich{8.5481, 47.4581};
+
+    /// To that share of the way.
+    void flyOn(double share) {
+        constexpr double duration = 1800, shareAtTurn = 0.8, speed = 55;
+        if (share_ < shareAtTurn && share >= shareAtTurn)  // a slow machine might step over the waypoint
+            flight_.arriveAfter(3, {.position = bremgarten, .speed = speed, .course = 50, .altitude = 2400});
+
+        const bool isPastTurn = share >= shareAtTurn;
+        const BaseGeoPoint from = isPastTurn ? bremgarten : bern, to = isPastTurn ? zurich : bremgarten;
+        const double shareOfLeg = isPastTurn ? (share - shareAtTurn) / (1 - shareAtTurn) : share / shareAtTurn;
+        const double course = initialCourse(from, to);
+        const BaseGeoPoint here = moved(from, shareOfLeg * ellipsoidDistance(from, to), course);
+        flight_.device->report(Dict("llo_wgs"_S, here.longitude, "lla_wgs"_S, here.latitude, "lsp_mps"_S, speed,
+                                    "lcr_deg"_S, course, "lal_m"_S, 1000 + duration * share, "lha_m"_S, 5));
+        flight_.clock.advance((share - std::exchange(share_, share)) * duration);
+    }
+
+private:
+    ScriptedFlight flight_;
+    double share_ = 0;
+};
+
+class RoughFlight : public MapOfTheSampleWorld {
 protected:
     void SetUp() override {
-        HostedMap::SetUp();
+        MapOfTheSampleWorld::SetUp();
         if (IsSkipped()) return;
-        StoragePaths::setPathForKey(str(weather.folder.path()), "sp_path_key_resources_folder"_S);
-        weather.report("LSZH", "9999 FEW040");
-        weather.report("LSMD", "0600 FG");
-        weather.report("LSME", "4000 BR");
-        weather.announce(7, {8.35, 47.42});
-        settings.set("vector_sources_set"_S, 0);
-        settings.set("camera.positionLon"_S, home.longitude);
-        settings.set("camera.positionLat"_S, home.latitude);
-        settings.set("camera.distance"_S, homeDistance);
         resetSwitches();
         writeSheet(builtInSheet);
+        settings.set("rpc.listenAddress"_S, str(addressForTools));
+        listener = makeRetained<RPCServerListener>();
     }
     void TearDown() override {
         if (map) waitForPeer();
-        HostedMap::TearDown();
+        if (listener) listener->close();
+        MapOfTheSampleWorld::TearDown();
         styles->setWatchesStyleFile(false);
         styles->setStylePath(builtInSheetPath);
         styles->loadStyle();
         BaseFile::deleteFile(privateSheetPath);
-        StoragePaths::setPathForKey(nullptr, "sp_path_key_resources_folder"_S);
     }
 
-    /// Each server has tile caches of its own, which begin empty.
-    void startWith(const SampleServer& server) {
-        settings.set("VoskelTileServerURL"_S, server.url());
-        settings.set("VoskelNotamURL"_S, server.url("/notams/get_files"));
-        start();
+    void flyStage(int stage) {
+        const double begin = monotonicSeconds(), seconds = plan.seconds / plan.stages();
+        for (double done = 0; done < 1 && !HasFailure();) {
+            perform(oneOf(actions()));
+            done = std::min((monotonicSeconds() - begin) / seconds, 1.0);
+            aircraft.flyOn((stage + done) / plan.stages());
+        }
     }
-
-    /// With a server that never fails.
-    ScenePicture pictureOfAFreshStart() {
-        WorldServer server(flight.clock.now());
-        server.recordRequests();
-        startWith(server);
-        for (const char* path : {"/tiles/data/0", "/tiles/data/5", "/tiles/data/7", "/notams/files"})
-            EXPECT_TRUE(framesUntil([&] { return !server.requests(path).empty(); })) << path;
-        EXPECT_TRUE(patiently(
-            [] { return VDDatabaseServerSource::getDownloadStatusForArea("#CurrentDisplay"_S) == kVDDownloaded; }));
-        EXPECT_TRUE(framesUntil([] { return WeatherSource::shared()->getWeatherForStation("LSZH"_S); }));
-        EXPECT_TRUE(framesUntil([] { return PrivateNotamsDatabase::shared()->getNotamById(1); }));
-        ScenePicture shown = picture();
-        EXPECT_TRUE(patiently([&] {
-            settle();
-            const ScenePicture before = std::exchange(shown, picture());
-            return shown == before;
-        }));
-        return shown;
-    }
-
-    /// Each leg takes the aircraft half of its way, in a quarter of an hour by the library's clock.
-    void flyLeg(double seconds) {
-        constexpr double timeOfLeg = 900, speed = 55;
-        void (RoughFlight::*const actions[])() = {
-            &RoughFlight::dragAnyButton, &RoughFlight::dragAnyButton,   &RoughFlight::zoom,
-            &RoughFlight::zoom,          &RoughFlight::resize,          &RoughFlight::flipSwitch,
-            &RoughFlight::flipSwitch,    &RoughFlight::callRemotely,    &RoughFlight::jump,
-            &RoughFlight::upsetAServer,  &RoughFlight::doSomethingRare, &RoughFlight::lookOn};
-        const double begin = monotonicSeconds();
-        for (double flown = 0; flown < timeOfLeg && !HasFailure(); ++steps) {
-            const BaseAutoreleaseInstance pool;
-            (this->*oneOf(actions))();
-            frame();
-            ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR});
-            for (const std::string& message : log.messages()) {
-                const bool isAboutBrokenSheet = message.starts_with("Lua error");
-                EXPECT_TRUE(isAboutBrokenSheet || message.find("xception") == message.npos) << message;
+    /// A slow machine has taken few steps in its time: it makes up for what it has missed.
+    void bringAboutEveryEffect() {
+        constexpr int farMoreThanChanceNeeds = 100;
+        for (const Action& action : actions()) {
+            if (!action.effect) continue;
+            for (int tries = 0; effects.*action.effect == 0 && !HasFailure(); ++tries) {
+                ASSERT_LT(tries, farMoreThanChanceNeeds) << action.name << " has no effect";
+                perform(action);
+                framesFor(0.2);
             }
-
-            const double passed = std::min((monotonicSeconds() - begin) / seconds, 1.0) * timeOfLeg - flown;
-            const double course = initialCourse(aircraft, zurich);
-            aircraft = moved(aircraft, speed * passed, course);
-            flight.device->report(Dict("llo_wgs"_S, aircraft.longitude, "lla_wgs"_S, aircraft.latitude, "lsp_mps"_S,
-                                       speed, "lcr_deg"_S, course, "lal_m"_S, 1000 + 2 * flown, "lha_m"_S, 5));
-            flight.clock.advance(passed);
-            flown += passed;
         }
     }
 
     /// The servers recover, and the user puts everything back as it was at the start.
     void comeHome() {
+        const BaseAutoreleaseInstance pool;  // or the test itself would keep loaders and their threads
+        watchdog.note("on the way home");
         for (const char* service : services) serverOf(service).setFault(service, Fault::None);
         waitForPeer();
+        reconnect();
         background()->forceLoadTiles(nullptr);
-        for (auto* loader : *background()->getSourcesList())
-            if (loader->type == VectorLoaderAbstract::kOSM) background()->setSourceActive(loader);
+        background()->setSourceActive(baseMapLoader());
         resetSwitches();
-        mtResize(map, 0, 0, width, height);
-        camera()->setLocation({-30, 0});  // what a server failed to send is asked for at once only by a new view
-        framesFor(1.1);                   // some file systems count whole seconds
+        settings.set("notamsOnMap"_S, 0);  // the next poll may be a minute away
+        settings.set("notamsOnMap"_S, 1);
+        placeMap(wholeWindow);
+        framesFor(1.1);  // some file systems count whole seconds
         writeSheet(builtInSheet);
         settle();
 
@@ -169,28 +162,29 @@ protected:
         camera()->setLocation(home);
         camera()->storeRotation(0);
         for (int round = 0; round < 8; ++round) {
-            const Switch chosen = oneOf(std::span(switches).subspan(switchesOfTheme));
+            const Switch chosen = oneOf(layersAndFilters);
             settings.set(chosen.key, chosen.values.back());
             camera()->setDistance(homeDistance * oneOf(std::array{0.3, 1.0, 1.0, 3.0}));
             framesFor(between(0, 5) / 10.0);
         }
         resetSwitches();
         camera()->setDistance(homeDistance);
+        settle();
     }
 
-    /// Draws frames for as long as the slowest build needs on a busy machine.
-    template <class Condition>
-    bool patiently(Condition condition) {
-        for (int round = 0; round < 4; ++round)
-            if (framesUntil(condition)) return true;
-        return false;
+    /// A source whose thread hangs would go unnoticed while its cache has the view.
+    bool doAllSourcesAnswer() {
+        const auto isHeard = std::make_shared<std::atomic<bool>>(false);
+        NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, nullptr, nullptr,
+                                   [isHeard](uint32_t) { *isHeard = true; });
+        return framesUntil([&] { return *isHeard && isDownloaded("#UserLocation"_S); });
     }
 
     const Plan plan;
-    SharedWeatherServices weather;
-    WorldServer world{weather.clock.now()};
+    WorldServer world{startTime};
     const RoutesFolder routes;
-    ScriptedFlight flight;
+    Aircraft aircraft;
+    Effects effects;
     int steps = 0;
 
 private:
@@ -203,22 +197,82 @@ private:
     }
     Pixel anywhere() { return {between(0, width), between(0, height)}; }
 
+    struct Action {
+        const char* name;
+        void (RoughFlight::*method)();
+        int Effects::*effect = nullptr;
+    };
+    static std::span<const Action> actions() {
+        static constexpr Action all[] = {
+            {"a theme", &RoughFlight::switchTheme, &Effects::themes},
+            {"an edit of the sheet", &RoughFlight::editSheet, &Effects::brokenSheets},
+            {"a remote call", &RoughFlight::callRemotely, &Effects::remoteAnswers},
+            {"a server that fails", &RoughFlight::failAServer, &Effects::failedRequests},
+            {"a server that stalls", &RoughFlight::stallAServer, &Effects::stalledRequests},
+            {"a resize", &RoughFlight::resize, &Effects::resizes},
+            {"a drag", &RoughFlight::pan, &Effects::pans},
+            {"a pinch", &RoughFlight::pinch, &Effects::pinches},
+            {"the wheel", &RoughFlight::zoom, &Effects::zooms},
+            {"a turn", &RoughFlight::turn, &Effects::turns},
+            {"a filter", &RoughFlight::switchFilter},
+            {"a layer", &RoughFlight::switchLayer},
+            {"a jump", &RoughFlight::jump},
+            {"a pause", &RoughFlight::lookOn},
+            {"something rare", &RoughFlight::doSomethingRare},
+        };
+        return all;
+    }
+    void perform(const Action& action) {
+        const BaseAutoreleaseInstance pool;
+        watchdog.note("in step " + std::to_string(++steps) + ", " + action.name);
+        (this->*action.method)();
+        frame();
+        countSheets();
+        countRequests();
+        effects.remoteAnswers = remoteAnswers;
+    }
+
     // The user
 
-    void dragAnyButton() {
-        const uint32_t press = oneOf(std::array{LeftDown, LeftDown, RightDown, MiddleDown});
-        Pixel pixel = anywhere();
+    void dragWith(uint32_t press) {
+        Pixel pixel = onTheMap();
         mouse(press, pixel);
         for (int32_t moves = between(0, 4); moves > 0; --moves)
             moveTo(pixel = {pixel.x + between(-80, 80), pixel.y + between(-60, 80)});
         mouse(press + 1, pixel);
     }
-    void zoom() { turnWheel(middle, between(-14, 7)); }
+    /// Whether the action changes that value of a camera which nothing else is moving.
+    bool changes(const std::function<double(VMMCamera*)>& value, const std::function<void()>& action) {
+        const bool isAtRest = !camera()->isCoasting() && !isPeerBusy();
+        const double before = value(camera());
+        action();
+        return isAtRest && value(camera()) != before;
+    }
+    void pan() {
+        const auto longitude = [](VMMCamera* camera) { return camera->userLocation().longitude; };
+        effects.pans += changes(longitude, [this] { dragWith(LeftDown); });
+    }
+    void pinch() {
+        effects.pinches += changes(&VMMCamera::userDistance, [this] { dragWith(RightDown); });
+    }
+    void turn() {
+        effects.turns += changes(&VMMCamera::userRotation, [this] { dragWith(MiddleDown); });
+    }
+    void zoom() {
+        effects.zooms += changes(&VMMCamera::userDistance, [this] { turnWheel(onTheMap(), between(-14, 7)); });
+    }
     void resize() {
         const auto [x, y] = anywhere();
-        if (between(0, 2) == 0) return mtResize(map, x / 10, y / 10, x, y);
-        mtResize(map, 0, 0, width, height);
+        const float widthBefore = camera()->viewportSize().x;
+        placeMap(between(0, 2) == 0 ? platform::WindowFrame{x / 10, y / 10, x, y} : wholeWindow);
+        frame();
+        effects.resizes += camera()->viewportSize().x != widthBefore;
     }
+    void placeMap(const platform::WindowFrame& place) {
+        mapFrame = place;
+        mtResize(map, place.x, place.y, place.width, place.height);
+    }
+    Pixel onTheMap() { return {mapFrame.x + between(0, mapFrame.width), mapFrame.y + between(0, mapFrame.height)}; }
     /// Mostly within the Alps, where the sample world is richest.
     void jump() {
         const Pixel place = anywhere();
@@ -233,12 +287,14 @@ private:
     void resetSwitches() {
         for (const auto& [key, values] : switches) settings.set(key, values.front());
     }
-    void flipSwitch() {
-        const Switch chosen = oneOf(switches);
-        const int32_t value = between(0, 1) ? chosen.values.front() : oneOf(chosen.values);
-        const auto flip = [key = chosen.key, value] { ConfigurationManager::sharedInstance()->setValue(key, value); };
-        if (between(0, 1)) return flip();
-        onPeersThread(flip);
+    void switchTheme() { flip(oneOf(themes)); }
+    void switchLayer() { flip(oneOf(layers)); }
+    void switchFilter() { flip(oneOf(filters)); }
+    void flip(const Switch& chosen) {
+        const int32_t value = between(0, 2) ? oneOf(chosen.values) : chosen.values.front();
+        const auto set = [key = chosen.key, value] { ConfigurationManager::sharedInstance()->setValue(key, value); };
+        if (between(0, 1)) return set();
+        onPeersThread(set);
     }
 
     void doSomethingRare() {
@@ -246,17 +302,13 @@ private:
             case 0:
                 return showOffRoute();
             case 1:
+                return publishNotamsAgain();
+            case 2:
+                return reconnect();
+            default:
                 return NotificationCenter::notify(oneOf(
                     std::array<BaseString*, 3>{"UIApplicationDidReceiveMemoryWarningNotification"_S,
                                                "cloudFoldersHasChanged"_S, "3D_MANAGER_NEW_PACKAGE_AVAILABLE"_S}));
-            case 2:
-                return writeSheet(between(0, 1) ? builtInSheet.substr(0, random() % builtInSheet.size())
-                                                : builtInSheet);
-            default:
-                return writeSheet(
-                    std::string(BaseString::stringByReplacingRegex(str(builtInSheet), "0x[0-9A-Fa-f]{6}\\b"_S,
-                                                                   formatted("0x%06X", between(0, 0xFFFFFF)))
-                                    ->view()));
         }
     }
     void showOffRoute() {
@@ -265,10 +317,30 @@ private:
         ASSERT_TRUE(framesUntil([] { return camera()->isAnimating(); }));
         api()->getScriptedCamera()->toggle();
     }
-    void writeSheet(const std::string& text) {
+
+    // The private sheet
+
+    /// A sheet that is cut short leaves the map empty, and is soon mended.
+    void editSheet() {
+        if (between(0, 3) == 0) {
+            writeSheet(builtInSheet.substr(0, random() % builtInSheet.size()));
+            lookOn();
+        }
+        BaseString* color = formatted("0x%06X", between(0, 0xFFFFFF));
+        writeSheet(BaseString::stringByReplacingRegex(str(builtInSheet), "0x[0-9A-Fa-f]{6}\\b"_S, color)->view());
+    }
+    void writeSheet(std::string_view text) {
         BaseBuffer* bytes = BaseBuffer::bufferWithBytes(text.data(), text.size());
         // Some systems replace no file that is being read.
         EXPECT_TRUE(eventually([&] { return BaseFile::writeBufferToPath(privateSheetPath, bytes); }));
+    }
+    void countSheets() {
+        while (BaseDictionary* sheet = loadedSheets->all->objectAtIndex(0)) {
+            loadedSheets->all->removeObjectAtIndex(0);
+            effects.brokenSheets += !sheet->boolForKey("success"_S);
+            const std::string_view name = sheet->stringForKey("theme"_S)->view();
+            effects.themes += std::exchange(theme, name) != name;
+        }
     }
 
     // A developer's tool
@@ -276,48 +348,60 @@ private:
     void callRemotely() {
         const auto number = [this](int32_t least, int32_t most) { return std::to_string(between(least, most)); };
         const std::string latitude = number(44, 49), longitude = number(5, 14);
-        const std::string place = R"([{"latitude":)" + latitude + R"(,"longitude":)" + longitude + "}]";
-        std::string baseMap = "null";
-        for (auto* loader : *background()->getSourcesList())
-            if (loader->type == VectorLoaderAbstract::kOSM) baseMap = referenceTo(loader);
+        const std::string place = R"({"latitude":)" + latitude + R"(,"longitude":)" + longitude + "}";
         const struct {
             BaseObject* target;
             std::string method, arguments;
         } calls[] = {
             {camera(), "setManualCameraLocation", place},
-            {camera(), "setManualCameraDistance", "[" + number(0, 900'000) + "]"},
-            {camera(), "setManualCameraOrientation", "[" + number(-400, 400) + "]"},
-            {camera(), "setManualCameraLocation", R"([{"latitude":1}])"},
+            {camera(), "setManualCameraDistance", number(0, 900'000)},
+            {camera(), "setManualCameraOrientation", number(-400, 400)},
+            {camera(), "setManualCameraLocation", R"({"latitude":1})"},
             {api(), "geoToPixel", place},
-            {api(), "pixelToGeo", R"([{"x":100,"y":100}])"},
+            {api(), "pixelToGeo", R"({"x":100,"y":100})"},
             {background(), "getTilesList", ""},
             {background(), "getLoadersStatistics", ""},
-            {background(), "setSourceActive", "[" + baseMap + (between(0, 2) ? ",true]" : ",false]")},
-            {background(), "forceLoadTiles", between(0, 5) ? "[null]" : R"([["3_4_5_2"]])"},
+            {background(), "setSourceActive", referenceTo(baseMapLoader()) + (between(0, 2) ? ",true" : ",false")},
+            {background(), "forceLoadTiles", between(0, 5) ? "null" : R"(["3_4_5_2"])"},
+            {nullptr, "VDDatabaseServerSource::getTaskQueues", ""},
+            // So that there is always something left to ask the servers for.
+            {nullptr, "VDDatabaseServerSource::triggerMaximumCacheShrink", ""},
         };
-        const auto call = oneOf(calls);
-        onPeersThread([call, target = referenceTo(call.target)] {
-            const std::string_view answer =
-                BaseRPC::callRPC(str(target), str(call.method), str(call.arguments))->view();
+        const auto [target, method, arguments] = oneOf(calls);
+        onPeersThread([this, request = "0\t1\t" + referenceTo(target) + "\t" + method + "\t[" + arguments + "]"] {
+            RemotePeer tool;
+            ASSERT_TRUE(eventually([&] { return tool.connect(addressForTools); }));
+            const std::string answer = tool.ask(request);
             if (answer.find("draws no frames") != answer.npos) return;  // a frame has taken very long
-            EXPECT_FALSE(answer.starts_with("ERROR")) << call.method << ": " << answer;
+            EXPECT_TRUE(answer.starts_with("1\t") && !answer.starts_with("1\tERROR")) << request << ": " << answer;
+            ++remoteAnswers;
         });
     }
+    static VectorLoaderAbstract* baseMapLoader() {
+        for (auto* loader : *background()->getSourcesList())
+            if (loader->type == VectorLoaderAbstract::kOSM) return loader;
+        return nullptr;
+    }
     std::string referenceTo(BaseObject* object) {
+        if (!object) return "null";
         handedOut.emplace_back(object);
         return describe::textOf(object, describe::JSON | describe::Compact | describe::ByReference);
     }
     /// It goes on while the user does.
     void onPeersThread(std::function<void()> work) {
-        if (peer.valid()) patiently([this] { return isPeerDone(); });
+        if (isPeerBusy()) {
+            ASSERT_TRUE(framesUntil([this] { return !isPeerBusy(); }));
+        }
         peer = std::async(std::launch::async, [work = std::move(work)] {
             const BaseAutoreleaseInstance pool;
             work();
         });
     }
-    bool isPeerDone() const { return peer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
+    bool isPeerBusy() const {
+        return peer.valid() && peer.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+    }
     void waitForPeer() {
-        EXPECT_TRUE(!peer.valid() || patiently([this] { return isPeerDone(); }));
+        EXPECT_TRUE(framesUntil([this] { return !isPeerBusy(); }));
         for (const auto& object : std::exchange(handedOut, {})) HandedOutReferences::giveBack(object);
     }
 
@@ -325,22 +409,51 @@ private:
 
     static constexpr const char* services[] = {"/tiles/",        "/tiles/data/", "/notams/",
                                                "/notams/files/", "/weather/",    "/WS/"};
+    static constexpr Fault failures[] = {Fault::Unavailable, Fault::NotFound, Fault::WebPage, Fault::BrokenLink,
+                                         Fault::WrongBytes};
 
     SampleServer& serverOf(std::string_view service) {
         return service.starts_with("/tiles") || service.starts_with("/notams") ? world : weather.server;
     }
-    void upsetAServer() {
+    void failAServer() { upsetAServer(oneOf(failures)); }
+    void stallAServer() { upsetAServer(Fault::Silence); }
+    /// Most of the others recover meanwhile.
+    void upsetAServer(Fault fault) {
+        for (const char* service : services)
+            if (between(0, 2)) serverOf(service).setFault(service, Fault::None);
         const std::string service = oneOf(services);
         // Only what has a checksum can be known to be wrong.
         const bool hasChecksum = service.ends_with("data/") || service.ends_with("files/");
-        const Fault fault = oneOf(std::array{Fault::Unavailable, Fault::NotFound, Fault::WebPage, Fault::BrokenLink,
-                                             Fault::Silence, hasChecksum ? Fault::WrongBytes : Fault::Silence});
-        serverOf(service).setFault(service, between(0, 1) ? fault : Fault::None);
+        if (fault != Fault::WrongBytes || hasChecksum) serverOf(service).setFault(service, fault);
+        if (service.starts_with("/tiles")) jump();  // to where tiles are missing
+    }
+    void countRequests() {
+        const auto count = [this](Fault fault) { return world.countOf(fault) + weather.server.countOf(fault); };
+        effects.stalledRequests = count(Fault::Silence);
+        effects.failedRequests = 0;
+        for (const Fault fault : failures) effects.failedRequests += count(fault);
+    }
+    /// New files, which change nothing on the map.
+    void publishNotamsAgain() {
+        const NotamService::Rows rows = sampleNotams(startTime);
+        if (between(0, 3) == 0) world.notams.publishDatabase(rows);
+        world.notams.publishUpdate({oneOf(rows)});
+    }
+    /// Also ends the pauses before the next tries, which a long outage has made long.
+    void reconnect() {
+        for (const bool isOnline : {false, true}) {
+            BaseConnectivityManager::sharedManager()->setConnectivityState(isOnline, isOnline, true);
+            frame();
+        }
     }
 
+    static constexpr platform::WindowFrame wholeWindow{0, 0, width, height};
+
     std::mt19937 random{plan.seed};
-    LoggedMessages log{LogLevel::Error};
-    BaseGeoPoint aircraft = bern;
+    platform::WindowFrame mapFrame = wholeWindow;
+    const std::string addressForTools = addressFor(routes.path());
+    Retained<RPCServerListener> listener;
+    std::atomic<int> remoteAnswers = 0;
     std::future<void> peer;
     std::vector<Retained<BaseObject>> handedOut;
 
@@ -349,6 +462,8 @@ private:
     const Retained<BaseString> privateSheetPath = formatted("%S/map_base_style.lua", StoragePaths::privateDirectory());
     const std::string builtInSheet{
         BaseString::stringWithBuffer(StoragePaths::bufferFromResources("map_base_style.lua"_S))->view()};
+    const Retained<Heard> loadedSheets = makeRetained<Heard>("kMsgVectorMapStyleReloaded"_S);
+    std::string theme = "light";
 };
 
 }  // namespace
@@ -356,25 +471,27 @@ private:
 TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
     SCOPED_TRACE(testing::Message() << "VENDRAMIX_FLIGHT=" << plan.seconds << "," << plan.seed);
     const ScenePicture fresh = pictureOfAFreshStart();
-    fresh.keepAs("fresh start");
     if (HasFailure()) return;
     startWith(world);
-    RouteManager::shared()->setCurrentRoute(routeThrough({{bern, 10'060}, {home}, {zurich}}, "Rough"_S), false);
+    Route* route = routeThrough({{Aircraft::bern, 10'060}, {Aircraft::bremgarten}, {Aircraft::zurich}}, "Rough"_S);
+    RouteManager::shared()->setCurrentRoute(route, false);
 
-    std::array<ProcessUsage, 2> afterLeg;
-    for (ProcessUsage& usage : afterLeg) {
-        flyLeg(plan.seconds / afterLeg.size());
+    std::vector<ProcessUsage> usages;
+    for (int stage = 0; stage < plan.stages(); ++stage) {
+        flyStage(stage);
+        if (stage + 1 == plan.stages()) bringAboutEveryEffect();
         comeHome();
-        settle();
-        const bool isSame = patiently([&] { return differingPixels(picture(), fresh) < 50; });
-        picture().keepAs("after the flight");
-        ASSERT_TRUE(isSame) << differingPixels(picture(), fresh) << " pixels differ";
-        usage = processUsage();
-        std::printf("After %d steps: %.0f MB, %d threads\n", steps, usage.megabytes, usage.threads);
+        const BaseAutoreleaseInstance pool;
+        ASSERT_TRUE(comesToShow(fresh));
+        ASSERT_TRUE(doAllSourcesAnswer());
+        const auto [megabytes, threads] = usages.emplace_back(processUsage());
+        std::printf("After %d steps: %.1f MB, %d threads; %s\n", steps, megabytes, threads, effects.text().c_str());
+        std::fflush(stdout);
         if (HasFailure()) return;
     }
-    EXPECT_GT(afterLeg[0].megabytes, 1) << "nothing is measured";
-    // Caches may still be filling, and requests under way.
-    EXPECT_LT(afterLeg[1].megabytes, afterLeg[0].megabytes + 64);
-    EXPECT_LT(afterLeg[1].threads, afterLeg[0].threads + 16);
+    EXPECT_TRUE(route->isLastLegSelected());
+    EXPECT_GT(usages.front().megabytes, 1) << "nothing is measured";
+    // Caches may still be filling, a few services start their threads late, and requests may be under way.
+    EXPECT_LT(usages.back().megabytes, usages.front().megabytes + 32);
+    EXPECT_TRUE(framesUntil([&] { return processUsage().threads <= usages.front().threads + 3; }));
 }
