@@ -79,23 +79,31 @@ class Aircraft {
 public:
     static constexpr BaseGeoPoint bern{7.4988, 46.9127}, bremgarten{8.34, 47.35}, zurich{8.5481, 47.4581};
 
+    static constexpr double shareAtTurn = 0.8;
+
     /// To that share of the way.
     void flyOn(double share) {
-        constexpr double duration = 1800, shareAtTurn = 0.8, speed = 55;
-        if (share_ < shareAtTurn && share >= shareAtTurn)  // a slow machine might step over the waypoint
-            flight_.arriveAfter(3, {.position = bremgarten, .speed = speed, .course = 50, .altitude = 2400});
+        report(share);
+        flight_.clock.advance((share - std::exchange(share_, share)) * duration);
+    }
+    void holdAtTurn() {
+        report(shareAtTurn);
+        flight_.clock.advance(0.5);
+    }
 
+private:
+    static constexpr double duration = 1800, speed = 55;
+
+    void report(double share) {
         const bool isPastTurn = share >= shareAtTurn;
         const BaseGeoPoint from = isPastTurn ? bremgarten : bern, to = isPastTurn ? zurich : bremgarten;
         const double shareOfLeg = isPastTurn ? (share - shareAtTurn) / (1 - shareAtTurn) : share / shareAtTurn;
         const double course = initialCourse(from, to);
         const BaseGeoPoint here = moved(from, shareOfLeg * ellipsoidDistance(from, to), course);
         flight_.device->report(Dict("llo_wgs"_S, here.longitude, "lla_wgs"_S, here.latitude, "lsp_mps"_S, speed,
-                                    "lcr_deg"_S, course, "lal_m"_S, 1000 + duration * share, "lha_m"_S, 5));
-        flight_.clock.advance((share - std::exchange(share_, share)) * duration);
+                                    "lcr_deg"_S, course, "lal_m"_S, 1000 + 1800 * share, "lha_m"_S, 5));
     }
 
-private:
     ScriptedFlight flight_;
     double share_ = 0;
 };
@@ -125,12 +133,23 @@ protected:
         for (double done = 0; done < 1 && !HasFailure();) {
             perform(oneOf(actions()));
             done = std::min((monotonicSeconds() - begin) / seconds, 1.0);
-            aircraft.flyOn((stage + done) / plan.stages());
+            const BaseAutoreleaseInstance pool;
+            const double share = (stage + done) / plan.stages();
+            if (share >= Aircraft::shareAtTurn) turnToTheLastLeg();
+            aircraft.flyOn(share);
         }
+    }
+    /// A slow machine might step over the waypoint.
+    void turnToTheLastLeg() {
+        Route* route = RouteManager::sharedCurrentRoute();
+        EXPECT_TRUE(route->isLastLegSelected() || framesUntil([&] {
+                        aircraft.holdAtTurn();
+                        return route->isLastLegSelected();
+                    }));
     }
     /// A slow machine has taken few steps in its time: it makes up for what it has missed.
     void bringAboutEveryEffect() {
-        constexpr int farMoreThanChanceNeeds = 100;
+        constexpr int farMoreThanChanceNeeds = 300;
         for (const Action& action : actions()) {
             if (!action.effect) continue;
             for (int tries = 0; effects.*action.effect == 0 && !HasFailure(); ++tries) {
@@ -143,7 +162,7 @@ protected:
 
     /// The servers recover, and the user puts everything back as it was at the start.
     void comeHome() {
-        const BaseAutoreleaseInstance pool;  // or the test itself would keep loaders and their threads
+        const BaseAutoreleaseInstance pool;
         watchdog.note("on the way home");
         for (const char* service : services) serverOf(service).setFault(service, Fault::None);
         waitForPeer();
@@ -377,11 +396,7 @@ private:
             ++remoteAnswers;
         });
     }
-    static VectorLoaderAbstract* baseMapLoader() {
-        for (auto* loader : *background()->getSourcesList())
-            if (loader->type == VectorLoaderAbstract::kOSM) return loader;
-        return nullptr;
-    }
+    static VectorLoaderAbstract* baseMapLoader() { return loaderOf(VectorLoaderAbstract::kOSM); }
     std::string referenceTo(BaseObject* object) {
         if (!object) return "null";
         handedOut.emplace_back(object);
@@ -478,10 +493,10 @@ TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
 
     std::vector<ProcessUsage> usages;
     for (int stage = 0; stage < plan.stages(); ++stage) {
+        const BaseAutoreleaseInstance pool;  // or the test itself would keep old loaders, and their threads
         flyStage(stage);
         if (stage + 1 == plan.stages()) bringAboutEveryEffect();
         comeHome();
-        const BaseAutoreleaseInstance pool;
         ASSERT_TRUE(comesToShow(fresh));
         ASSERT_TRUE(doAllSourcesAnswer());
         const auto [megabytes, threads] = usages.emplace_back(processUsage());
@@ -489,7 +504,6 @@ TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
         std::fflush(stdout);
         if (HasFailure()) return;
     }
-    EXPECT_TRUE(route->isLastLegSelected());
     EXPECT_GT(usages.front().megabytes, 1) << "nothing is measured";
     // Caches may still be filling, a few services start their threads late, and requests may be under way.
     EXPECT_LT(usages.back().megabytes, usages.front().megabytes + 32);
