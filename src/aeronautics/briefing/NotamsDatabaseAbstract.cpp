@@ -3,6 +3,7 @@
 #include <set>
 
 #include "core/io/dataFolders.h"
+#include "core/io/writableCachePath.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/text/Format.h"
@@ -15,8 +16,9 @@ SQLWrapper* NotamsDatabaseAbstract::database() { return database_.get(); }
 
 void NotamsDatabaseAbstract::open(BaseString* folder) {
     constexpr double day = 86400;
-    BaseString* path = databasePath(folder ? folder : briefingsFolderPath());
-    SQLWrapper* opened = SQLWrapper::openWithCreationQuery(path, SQLMode::Keep8Statements, creationScript());
+    BaseString* path = writableCachePath(databasePath(folder ? folder : briefingsFolderPath()));
+    SQLWrapper* opened =
+        SQLWrapper::openWithCreationQuery(path, SQLMode::Replaceable | SQLMode::Keep8Statements, creationScript());
     if (opened) opened->executeQuery("DELETE FROM notams WHERE end_period < ?;"_S, BaseDate::currentTime() - day);
     database_.set(opened);
     NotificationCenter::notifyOnMainThread("AIRSPACES_STYLE_DID_UPDATE_NOTIFICATION"_S, nullptr, this);

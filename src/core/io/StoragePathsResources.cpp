@@ -80,7 +80,14 @@ public:
         return BaseObject::retainAutorelease(known->second.path.get());
     }
 
-    /// The path, or null when the copy can't be written.
+    /// The path, in the folder of caches if the temporary one can't take it. Null when neither can.
+    BaseString* copyAs(BaseString* fileName, BaseString* name, std::span<const uint8_t> bytes) {
+        BaseString* path = copyTo(formatted("%S%P", StoragePaths::temporaryDirectory(), fileName), name, bytes);
+        if (path || StoragePaths::cacheDirectory()->isEmpty()) return path;
+        return copyTo(formatted("%S%P", StoragePaths::cacheDirectory(), fileName), name, bytes);
+    }
+
+private:
     BaseString* copyTo(BaseString* path, BaseString* name, std::span<const uint8_t> bytes) {
         const Copy copy = {path, static_cast<int64_t>(bytes.size())};
         if (!holds(bytes, path) && !write(bytes, path)) {
@@ -93,7 +100,6 @@ public:
         return path;
     }
 
-private:
     struct Copy {
         Retained<BaseString> path;
         int64_t length;
@@ -139,15 +145,15 @@ BaseString* StoragePaths::filePathFromResources(BaseString* name) {
     ResourceCopies& copies = ResourceCopies::shared();
     if (BaseString* path = copies.knownCopyOf(name)) return path;
 
-    BaseString *folder = temporaryDirectory(), *extension = name->pathExtension();
+    BaseString* extension = name->pathExtension();
     if (auto* entry = findResourceInsideExeZipFile(name)) {
         BaseString* copy = formatted("Res_%S.%S", BaseMD5::md5HexOfBuffer(entry), extension);
-        return copies.copyTo(folder->stringByAppendingPathComponent(copy), name, {entry->bytes(), entry->length()});
+        return copies.copyAs(copy, name, {entry->bytes(), entry->length()});
     }
     if (const auto bytes = findResourceInsideFile(name); bytes.data()) {
         BaseString* digest = BaseMD5::md5HexOfBytes(bytes.data(), bytes.size());
         BaseString* copy = formatted("%S_%S.%S", name->stringByDeletingPathExtension(), digest, extension);
-        return copies.copyTo(folder->stringByAppendingPathComponent(copy), name, bytes);
+        return copies.copyAs(copy, name, bytes);
     }
     if (BaseString* path = fileInResourcesFolder(name)) return path;
     logError("Cannot find resource %S", name);

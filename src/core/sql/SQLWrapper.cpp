@@ -31,6 +31,9 @@ bool hasTables(SQLWrapper* database) {
     return names && names->count() > 0;
 }
 
+/// An empty file of this name tells the next opening of a replaceable database that a query has met damage.
+BaseString* damageMarkOf(BaseString* path) { return formatted("%S-damaged", path); }
+
 bool discard(BaseFile* file, uint8_t mode) {
     if (!(mode & SQLMode::KeepDamagedFile)) return file->setLength(0);
     BaseString* path = file->getPath();
@@ -91,12 +94,14 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     auto* database = new (AUTORELEASE) SQLWrapper(path, mode);
     const Step& isUsable = check ? check : hasTables;
     const bool isEmpty = BaseFile::fileSizeAtPath(path) == 0;
-    bool isFine = !isEmpty && database->openDB() && database->passes(isUsable);
+    bool isFine = !isEmpty && database->openDB() && database->passes(isUsable) && database->isIntact();
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
     if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
         database->close();
+        database->damageCount_ = 0;
         isFine = (isEmpty || discard(file, mode)) && database->openDB() && database->passesAsOneTransaction(creation) &&
                  database->passes(isUsable);
+        if (isFine && mode & SQLMode::Replaceable) BaseFile::deleteFile(damageMarkOf(path));
     }
     if (isFine && isShared) reference->target = database;
     return isFine ? database : nullptr;
@@ -135,6 +140,14 @@ void SQLWrapper::close() {
     const Lock lock = scopedLock();
     statements_->clear();
     sqlite3_close_v2(connection_.exchange(nullptr));
+}
+
+bool SQLWrapper::replaceFile(BaseString* source) {
+    const Lock lock = scopedLock();
+    close();
+    const bool isMoved = BaseFile::movePath(source, path_);
+    if (isMoved) damageCount_ = 0;
+    return openDB() && isMoved;
 }
 
 bool SQLWrapper::passes(const Step& step) {
@@ -309,10 +322,32 @@ void SQLWrapper::noteErrorCode(int code) {
         case SQLITE_ROW:
         case SQLITE_DONE:
         case SQLITE_ERROR:
+            return;
         case SQLITE_CORRUPT:
         case SQLITE_NOTADB:
-            return;
+            return noteDamage();
         default:
             couldNotRead_ = true;
     }
+}
+
+// Damage
+
+void SQLWrapper::noteDamage() {
+    if (damageCount_++ == 0 && mode_ & SQLMode::Replaceable)
+        BaseFile::fileAtPath(damageMarkOf(path_), BaseFile::CreateIfMissing);
+}
+
+void SQLWrapper::searchForDamage() {
+    BaseString* verdict = nullptr;
+    if (executeQuery("PRAGMA quick_check(1)"_S, &verdict) && !objectsAreEqual(verdict, "ok"_S)) noteDamage();
+}
+
+bool SQLWrapper::isIntact() {
+    constexpr int64_t searchedInNoTime = 1 << 20;  // bytes; the main thread may be waiting
+    if (!(mode_ & SQLMode::Replaceable)) return true;
+    if (BaseFile::fileSizeAtPath(path_) <= searchedInNoTime) searchForDamage();
+    if (damageCount_ == 0 && !BaseFile::fileExistsAtPath(damageMarkOf(path_))) return true;
+    logWarning("The database %S is damaged, and begins anew", path_);
+    return false;
 }

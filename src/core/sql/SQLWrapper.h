@@ -24,6 +24,9 @@ enum Flag : uint8_t {
     Keep32Statements = 24,
     KeepDamagedFile = 32,  ///< for what the user made: a file that begins anew is first moved aside, as "NAME.damaged"
     Unshared = 64,         ///< a connection of its own, with its own transactions, to the file that is there now
+    /// For what is soon made again: a file with damage deep inside begins anew too. A small one is searched for that
+    /// when it is opened; in a large one a query must have met it before.
+    Replaceable = 128,
 };
 }  // namespace SQLMode
 
@@ -72,6 +75,14 @@ public:
     void close();
     sqlite3* connection() const { return connection_; }  ///< null when closed
 
+    /// How often a query has failed because the file is damaged; not because it is locked, or its disk is full or gone.
+    uint32_t damageCount() const { return damageCount_; }
+    /// Reads all of the file. What it finds is counted as well.
+    void searchForDamage();
+    /// Moves that file to the place of this one, for all who share the connection; registered functions and an open
+    /// transaction are lost. After a failure the old file is open again.
+    bool replaceFile(BaseString* source);
+
     /// Throws an `SQLException` with the latest query.
     [[noreturn]] void error(BaseString* message);
     const char* engineMessage() const;
@@ -90,6 +101,7 @@ private:
     // SQLite's result codes
     int connect(const char* path, int flags, const char* fileLayer = nullptr);
     int connectReadOnly(const char* path);
+    bool isIntact();
     bool passes(const Step& step);
     bool passesAsOneTransaction(const Step& step);
 
@@ -116,6 +128,7 @@ private:
     void logQueryPlan(BaseString* sql);
     ColumnUnitKinds readUnitKinds(const char* table);
     void noteErrorCode(int code);
+    void noteDamage();
 
     const Retained<BaseString> path_;
     const uint8_t mode_;
@@ -124,5 +137,6 @@ private:
     std::map<std::string, ColumnUnitKinds, std::less<>> unitKinds_;  ///< of each table that was asked for
     const Retained<BaseDictionary> functionOwners_ = makeRetained<BaseDictionary>();
     Retained<BaseString> lastQuery_, lastError_;
+    std::atomic<uint32_t> damageCount_ = 0;
     bool couldNotRead_ = false;  ///< for a reason that says nothing about the content, such as a lock
 };

@@ -53,7 +53,7 @@ SQLWrapper* openDatabase() {
     InlineTextBuffer path;
     path.appendString(folder);
     paths::appendComponent(path, "elevation_sampler.db");
-    return SQLWrapper::open(path.toString(), SQLMode::ReadWrite, createCacheSchema, hasRightVersion);
+    return SQLWrapper::open(path.toString(), SQLMode::Replaceable, createCacheSchema, hasRightVersion);
 }
 
 }  // namespace

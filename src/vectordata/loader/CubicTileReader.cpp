@@ -32,7 +32,7 @@ public:
             try {
                 if (blob && blob->length() > 0) readCubicTile(job, blob, dataTile != job.tile);
             } catch (const BaseException& damage) {
-                logDamagedTile(job.source, dataTile, damage);
+                reportDamagedTile(job.source, dataTile, damage);
             }
             return blob != nullptr;
         });

@@ -87,7 +87,7 @@ BaseDictionary* TerrainSurfaceLoader::loadTile(TileAbstract* anyTile) {
         try {
             results = buildTile(*layer, tile, dataTile, blob, checksum);
         } catch (const BaseException& damage) {
-            logDamagedTile(source, dataTile, damage);
+            reportDamagedTile(source, dataTile, damage);
         }
         return true;
     });

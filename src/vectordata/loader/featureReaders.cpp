@@ -41,7 +41,7 @@ protected:
             try {
                 readRow(row.id, decompressOrThrow(row.blob, compression_));
             } catch (const BaseException& damage) {
-                if (!std::exchange(isLogged, true)) logDamagedTile(job.source, job.tile, damage);
+                if (!std::exchange(isLogged, true)) reportDamagedTile(job.source, job.tile, damage);
             }
         }
     }

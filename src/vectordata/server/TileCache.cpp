@@ -2,10 +2,14 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
+#include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
 #include "core/io/BaseFile.h"
 #include "core/objects/Description.h"
 #include "core/sql/SQLCursor.h"
+#include "core/text/Format.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/BaseDate.h"
 #include "vectordata/server/tileMessages.h"
@@ -40,6 +44,22 @@ bool hasTransaction(SQLWrapper* database) {
     return database->connection() && !sqlite3_get_autocommit(database->connection());
 }
 
+/// Where a damaged file is rebuilt.
+BaseString* draftOf(BaseString* path) { return formatted("%S-new", path); }
+
+BaseString* textOf(BaseDictionary* metadata) {
+    using namespace describe;
+    return metadata ? BaseObject::toString(metadata, JSON | Compact | SortKeys | Relaxed | Base64Binary) : nullptr;
+}
+
+/// Also where there is no checksum to tell by.
+bool fitsChecksum(BaseObject* data, BaseString* md5) {
+    BaseString* checksum = orEmpty(md5)->stringByRemovingPrefix(TileCache::macroMark);
+    if (checksum->isEmpty()) return true;
+    auto* bytes = cast<BaseBuffer>(data);
+    return checksum->isEqual(bytes ? BaseMD5::md5HexOfBuffer(bytes) : BaseObject::toString(data));
+}
+
 /// About what a row takes in the file.
 int64_t costOfRow(int64_t dataLength) { return dataLength + 3 * (dataLength / 1024) + 70; }
 
@@ -55,6 +75,7 @@ TileCache::~TileCache() {
 bool TileCache::open() {
     SQLWrapper* database = SQLWrapper::open(path, SQLMode::Keep16Statements, createTables, hasOurVersion);
     if (!database) return false;
+    BaseFile::deleteFile(draftOf(path));
     database_ = retain(database);
     takeOver(database);
     readTag(database);
@@ -138,8 +159,7 @@ BaseDictionary* TileCache::readMetadata() {
 }
 
 bool TileCache::saveMetadata(BaseDictionary* metadata, BaseString* tag) {
-    using namespace describe;
-    BaseString* text = BaseObject::toString(metadata, JSON | Compact | SortKeys | Relaxed | Base64Binary);
+    BaseString* text = textOf(metadata);
     SQLWrapper* database = database_;
     const auto lock = database->scopedLock();
     if (isReplaced(database)) return false;
@@ -175,10 +195,30 @@ BaseObject* TileCache::data(int64_t id) {
     return database && database->executeQuery("SELECT data FROM tiles WHERE id=?"_S, id, &found) ? found : nullptr;
 }
 
+TileCache::CheckedData TileCache::checkedData(int64_t id) {
+    SQLWrapper* database = database_;
+    if (!database) return {};
+    BaseString* md5 = nullptr;
+    BaseObject* found = nullptr;
+    const uint32_t damageBefore = database->damageCount();
+    if (!database->executeQuery("SELECT md5, data FROM tiles WHERE id=?"_S, id, &md5, &found))
+        return {.isDamaged = database->damageCount() != damageBefore};
+    return fitsChecksum(found, md5) ? CheckedData{.data = found} : CheckedData{.isDamaged = true};
+}
+
 bool TileCache::isEmpty() {
     bool hasTiles = true;
     database_.load()->executeQuery("SELECT EXISTS(SELECT 1 FROM tiles)"_S, &hasTiles);
     return !hasTiles;
+}
+
+CompactNumberSet* TileCache::storedTiles() {
+    // A walk through the table ends at the first damaged page.
+    std::vector<uint32_t> ids = tagTiles_->numbers();
+    int64_t id = 0;
+    for (BaseString* walk : {"SELECT id FROM tiles ORDER BY id"_S, "SELECT id FROM tiles ORDER BY id DESC"_S})
+        for (SQLCursor tile(database_, walk, &id); tile.hasRow; ++tile) ids.push_back(static_cast<uint32_t>(id));
+    return make<CompactNumberSet>(std::move(ids));
 }
 
 bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
@@ -196,8 +236,8 @@ bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
 
 void TileCache::confirm(uint32_t id) { hasUnsavedTiles_ |= tagTiles_->insert(id); }
 
-bool TileCache::distrust(uint32_t id) {
-    if (!write("UPDATE tiles SET md5=NULL WHERE id=?"_S, signedId(id))) return false;
+bool TileCache::distrust(uint32_t id, BaseString* mark) {
+    if (!write("UPDATE tiles SET md5=? WHERE id=?"_S, mark, signedId(id))) return false;
     hasUnsavedTiles_ |= tagTiles_->remove(id);
     return true;
 }
@@ -279,3 +319,52 @@ CompactNumberSet* TileCache::tilesListedOnlyBy(const CompactNumberSet& rows) {
 }
 
 void TileCache::removeAreaRow(uint32_t row) { write("DELETE FROM areas WHERE id=?"_S, row); }
+
+// Rebuilding a damaged file
+
+CompactNumberSet* TileCache::rebuild(const Rescue& rescue) {
+    commit();
+    SQLWrapper* database = database_;
+    BaseString* draftPath = draftOf(path);
+    BaseFile::deleteFile(draftPath);
+    SQLWrapper* draft = SQLWrapper::open(draftPath, SQLMode::Unshared, createTables, hasOurVersion);
+    bool isWritten = draft && draft->executeQuery("BEGIN"_S);
+
+    auto* rescued = make<CompactNumberSet>();
+    const auto rescueTile = [&](uint32_t id) {
+        BaseAutoreleaseInstance pool;
+        BaseString* md5 = nullptr;
+        BaseObject* data = nullptr;
+        bool isThere = false;  // with a count there is always a row, and a missing tile is no failure
+        const uint32_t damageBefore = database->damageCount();
+        if (!database->executeQuery("SELECT count(*), md5, data FROM tiles WHERE id=?"_S, signedId(id), &isThere, &md5,
+                                    &data))
+            return database->damageCount() != damageBefore;
+        if (!isThere || (rescue.checksumsFit && !fitsChecksum(data, md5))) return true;
+        rescued->insert(id);
+        isWritten = isWritten && draft->executeQuery("INSERT INTO tiles VALUES(?,?,?)"_S, signedId(id), md5, data);
+        return rescue.shouldGoOn();
+    };
+    const bool isGoneThrough = std::ranges::all_of(storedTiles()->numbers(), rescueTile);
+    if (isGoneThrough) tagTiles_->intersect(*rescued);
+    isWritten = isWritten && isGoneThrough && describeRescuedTiles(draft, *rescued, rescue.metadata) &&
+                draft->executeQuery("COMMIT"_S);
+    if (draft) draft->close();
+
+    if (const auto lock = database->scopedLock();
+        isWritten && !isReplaced(database) && database->replaceFile(draftPath))
+        readTag(database);
+    BaseFile::deleteFile(draftPath);
+    return isGoneThrough ? rescued : nullptr;
+}
+
+bool TileCache::describeRescuedTiles(SQLWrapper* file, const CompactNumberSet& tiles, BaseDictionary* metadata) {
+    // As one outdated area, so that those can leave the cache which no area comes to need again.
+    auto* area = make<CompactNumberSet>(tiles.numbers());
+    area->remove(tileListId);
+    const double now = BaseDate::currentTime();
+    return file->executeQuery("INSERT INTO `areas` VALUES(NULL,'#Rescued','',?,?,?,?)"_S, now, now, tag_.get(),
+                              encodeTileList(*area)) &&
+           file->executeQuery("UPDATE bake SET metadata=?, current_tag=?, tag_tiles_list=?"_S, textOf(metadata),
+                              tag_.get(), encodeTileList(*tagTiles_));
+}

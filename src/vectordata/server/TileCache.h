@@ -18,6 +18,8 @@ public:
     static constexpr uint32_t tileListId = 0xFFFFFFFF;
     /// Deeper tiles have identifiers of more than 32 bits.
     static constexpr int32_t deepestLevel = 12;
+    /// What the checksum of a tile begins with that belongs to a macro tile; often it is all there is.
+    static constexpr BaseString* macroMark = "_"_S;
     static constexpr int64_t signedId(uint32_t id) { return id == tileListId ? int64_t{-1} : int64_t{id}; }
 
     explicit TileCache(BaseString* path) : path(path) {}
@@ -30,6 +32,18 @@ public:
     /// False when changes have been lost or still wait.
     bool commit();
     bool hasUnsavedTiles() const { return hasUnsavedTiles_; }
+
+    /// Whether a query has met damage in the file.
+    bool isDamaged() const { return database_.load()->damageCount() > 0; }
+    struct Rescue {
+        BaseDictionary* metadata;
+        bool checksumsFit;  ///< not those of the records of macro tiles
+        std::function<bool()> shouldGoOn;
+    };
+    /// Replaces the file by a new one with all tiles that can still be read; others get theirs meanwhile. Returns those
+    /// tiles: no other is valid any more, even if the new file could not be written. Null when the old one could not be
+    /// gone through, for a reason such as a lock: then nothing has changed.
+    CompactNumberSet* rebuild(const Rescue& rescue);
 
     const Retained<BaseString> path;
     /// In bytes; between commits an estimate.
@@ -54,7 +68,14 @@ public:
     std::optional<Row> row(int64_t id);
     /// A buffer, a number for a code, or null.
     BaseObject* data(int64_t id);
+    struct CheckedData {
+        BaseObject* data = nullptr;
+        bool isDamaged = false;  ///< the bytes don't have their checksum, or the file is damaged there; no data then
+    };
+    CheckedData checkedData(int64_t id);
     bool isEmpty();
+    /// Under any tag. Of a damaged file, those that can be found.
+    CompactNumberSet* storedTiles();
     /// The tiles that are valid under the current tag.
     const CompactNumberSet& tagTiles() const { return *tagTiles_; }
 
@@ -62,8 +83,8 @@ public:
     bool store(uint32_t id, BaseString* md5, BaseObject* data);
     /// Makes a stored tile valid under the current tag.
     void confirm(uint32_t id);
-    /// Takes validity and checksum from a tile, so that it will be fetched again.
-    bool distrust(uint32_t id);
+    /// Takes validity and checksum from a tile, so that it will be fetched again. The mark replaces the checksum.
+    bool distrust(uint32_t id, BaseString* mark = nullptr);
     /// Also those of earlier tags, but not the tile list. Commits.
     void distrustAllTiles();
     bool remove(uint32_t id);
@@ -91,6 +112,7 @@ private:
     bool recoverFromRollback(SQLWrapper* database);
     void readTag(SQLWrapper* database);
     void setSize(int64_t bytes);
+    bool describeRescuedTiles(SQLWrapper* file, const CompactNumberSet& tiles, BaseDictionary* metadata);
 
     const int64_t serialNumber_ = nextSerialNumber();
     std::atomic<SQLWrapper*> database_ = nullptr;  ///< owned; set once

@@ -21,10 +21,15 @@ constexpr BaseString* schema =
     R"(CREATE TABLE "areas"("name" TEXT PRIMARY KEY, "location" TEXT, "type" INTEGER, "radius" REAL_m, "timestamp" REAL_s) WITHOUT ROWID;
 CREATE UNIQUE INDEX areaTimestamps ON areas(timestamp);)"_S;
 
+bool hasReadableAreas(SQLWrapper* database) {
+    BaseArray* rows = nullptr;
+    return database->hasColumn("areas"_S, "timestamp"_S) && database->executeQuery("SELECT * FROM `areas`"_S, &rows);
+}
+
 SQLWrapper* openDatabase() {
     return SQLWrapper::openWithCreationQuery(
         StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S),
-        SQLMode::ReadWrite, schema, [](SQLWrapper* database) { return database->hasColumn("areas"_S, "timestamp"_S); });
+        SQLMode::KeepDamagedFile, schema, hasReadableAreas);
 }
 
 /// Null where a point has no position.

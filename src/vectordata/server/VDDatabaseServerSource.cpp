@@ -5,6 +5,7 @@
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/dataFolders.h"
+#include "core/io/writableCachePath.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
@@ -23,7 +24,8 @@ BaseString* defaultCachePath(BaseString* serverURL, BaseString* layerText, uint3
     if (options & VDDatabaseServerSource::Macro) kind = "_Macro";
     if (options & VDDatabaseServerSource::Display) kind = "_Display";
     BaseString* digest = BaseMD5::md5HexOfString(formatted("%S%s", serverURL, kind));
-    return tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText));
+    return writableCachePath(
+        tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText)));
 }
 
 }  // namespace
@@ -42,7 +44,8 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
       cache_(std::make_unique<TileCache>(
           cacheFileName ? StoragePaths::cacheDirectory()->stringByAppendingPathComponent(cacheFileName)
                         : defaultCachePath(serverURL_, layerText_, options))),
-      startTime_(platform::monotonicSeconds()) {
+      startTime_(platform::monotonicSeconds()),
+      fetchedAgain_(makeRetained<CompactNumberSet>()) {
     useMetadata(nullptr);
     observeSettings();
     answerWithCachePath();
@@ -158,6 +161,7 @@ void VDDatabaseServerSource::threadMethod() {
 void VDDatabaseServerSource::runTasks() {
     for (int32_t taken = 0; isRunning();) {
         BaseAutoreleaseInstance pool;
+        rebuildCacheIfDamaged();
         if (std::optional<Task> task = tasks_.takeNext()) {
             runTask(*task);
             ++taken;
@@ -241,7 +245,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::failTask(BaseString* 
 // Tiles in the cache
 
 BaseBuffer* VDDatabaseServerSource::getTileData(TileAbstract* tile) {
-    BaseObject* data = cache_->data(static_cast<int64_t>(tile->packedId()));
+    const auto [data, isDamaged] = cache_->checkedData(static_cast<int64_t>(tile->packedId()));
+    if (isDamaged) tileIsDamaged(tile);
     auto* code = cast<BaseNumber>(data);
     return code && code->intValue() == kServerTileEmpty ? emptyTileDataOf(metadata_.get()) : cast<BaseBuffer>(data);
 }

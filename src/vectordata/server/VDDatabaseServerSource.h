@@ -72,6 +72,8 @@ public:
     BaseBuffer* getTileData(TileAbstract* tile) override;
     /// "-" for a tile that isn't stored.
     BaseString* getTileChecksum(TileAbstract* tile) override;
+    /// The tile is fetched again, unless its checksum shows that it is what the server has.
+    void tileIsDamaged(TileAbstract* tile) override;
     /// The layer as the one table "tiles"; empty until the server has answered once.
     BaseDictionary* getMetadata() override { return Dict("tiles"_S, metadata_.get()); }
     /// Where the source asks for tiles. Names it in logs and in the answers below.
@@ -135,6 +137,13 @@ private:
     void announceTiles(BaseArray* ids);
     CompactNumberSet* missingTiles(CompactNumberSet* tiles);
     bool isOnDisk(CompactNumberSet* tiles);
+
+    // Damage
+    using TileTest = std::function<bool(uint32_t id)>;
+    void rebuildCacheIfDamaged();
+    void dropDamagedTile(uint32_t id);
+    void fetchLostTiles(const TileTest& isLost);
+    void distrustMacroTilesWith(const TileTest& isLost);
 
     // Requests
     BaseBuffer* sendRequest(BaseString* url, BaseString* body, double timeout, Task& task);
@@ -229,4 +238,7 @@ private:
     struct {
         uint32_t ticks = 0, patience = 1;
     } stall_;
+    // Once only, since the damage may be the server's, or that of a failing disk.
+    const Retained<CompactNumberSet> fetchedAgain_;
+    bool hasRebuiltCache_ = false;
 };

@@ -9,13 +9,6 @@
 #include "vectordata/server/VDDatabaseServerSourcePair.h"
 #include "vectordata/server/tileMessages.h"
 
-namespace {
-
-/// What the checksum of a tile begins with that belongs to a macro tile.
-constexpr BaseString* macroMark = "_"_S;
-
-}  // namespace
-
 void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;
     processMacroTileName_ = formatted("VDDatabaseServerSource::processMacroTile(%p, data)", pair);
@@ -84,8 +77,10 @@ void VDDatabaseServerSource::requestTilesList() {
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::decodeTilesList() {
     const bool isValid = isMacroSource() && cache_->tagTiles().contains(TileCache::tileListId);
-    auto* bytes = isValid ? cast<BaseBuffer>(cache_->data(TileCache::signedId(TileCache::tileListId))) : nullptr;
-    VectorTile::MacroTile* list = decodeMacroTile(bytes);
+    const auto stored =
+        isValid ? cache_->checkedData(TileCache::signedId(TileCache::tileListId)) : TileCache::CheckedData{};
+    if (stored.isDamaged) cache_->remove(TileCache::tileListId);
+    VectorTile::MacroTile* list = decodeMacroTile(cast<BaseBuffer>(stored.data));
     serverTileList_.set(list ? make<CompactNumberSet>(idsOf(list->tile_ids)) : nullptr);
     return list ? kTaskDone : kTaskFailed;
 }
@@ -95,7 +90,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::decodeTilesList() {
 bool VDDatabaseServerSource::cameWithMacroTile(uint32_t id) {
     if (!isDisplaySource()) return false;
     const std::optional<TileCache::Row> row = cache_->row(id);
-    return row && row->md5 && row->md5->hasPrefix(macroMark);
+    return row && row->md5 && row->md5->hasPrefix(TileCache::macroMark);
 }
 
 void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
@@ -106,7 +101,7 @@ void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
     auto* ids = make<CompactNumberSet>();
     const auto store = [&](uint32_t id, BaseObject* data) {
         ids->insert(id);
-        return storeTile(id, macroMark, data);
+        return storeTile(id, TileCache::macroMark, data);
     };
     const std::vector<uint32_t> fullIds = idsOf(macro->tile_ids), emptyIds = idsOf(macro->empty_tile_ids);
     BaseArray* contents = orEmpty(macro->tile_contents.get());

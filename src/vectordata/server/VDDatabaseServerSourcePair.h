@@ -11,6 +11,7 @@ public:
     VDDatabaseServerSourcePair(VDDatabaseServerSource* primary, VDDatabaseServerSource* secondary);
 
     VDDatabaseServerSource* primary() const { return primary_; }
+    VDDatabaseServerSource* secondary() const { return secondary_; }
 
     /// Both are opened, also when one of them fails.
     bool open() override;
@@ -18,6 +19,7 @@ public:
     void endUse() override;
     BaseBuffer* getTileData(TileAbstract* tile) override { return primary_->getTileData(tile); }
     BaseString* getTileChecksum(TileAbstract* tile) override { return primary_->getTileChecksum(tile); }
+    void tileIsDamaged(TileAbstract* tile) override { primary_->tileIsDamaged(tile); }
     BaseDictionary* getMetadata() override { return primary_->getMetadata(); }
     BaseString* getPath() override;
     bool isTileServerSource() override { return true; }

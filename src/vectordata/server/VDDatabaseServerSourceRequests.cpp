@@ -25,7 +25,7 @@ bool isWebAddress(BaseString* url) {
 }
 
 /// Without the mark of a tile that came with a macro tile.
-BaseString* plainChecksum(BaseString* md5) { return md5 ? md5->stringByRemovingPrefix("_"_S) : nullptr; }
+BaseString* plainChecksum(BaseString* md5) { return md5 ? md5->stringByRemovingPrefix(TileCache::macroMark) : nullptr; }
 
 }  // namespace
 
@@ -225,7 +225,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
     const bool isList = id == TileCache::tileListId;
-    if (cameWithMacroTile(id)) md5 = md5->stringByPrependingString("_"_S);  // the partner still counts on it
+    if (cameWithMacroTile(id))
+        md5 = md5->stringByPrependingString(TileCache::macroMark);  // the partner still counts on it
     if (!(handsTilesOver() && !isList ? storeMacroTile(id, md5, data) : storeTile(id, md5, data)))
         return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
     if (isList)

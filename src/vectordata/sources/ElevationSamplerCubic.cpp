@@ -223,7 +223,7 @@ Elevation::Tile* ElevationSamplerCubic::loadTile(TileCubic* tile, Elevation::Gri
     try {
         return blob ? decodeElevationTile(blob, size) : nullptr;
     } catch (const BaseException& damage) {
-        logDamagedTile(source_, tile, damage);
+        reportDamagedTile(source_, tile, damage);
         return nullptr;
     }
 }

@@ -100,7 +100,7 @@ HPKLowLodDatabase::HPKLowLodDatabase()
     : HPKLowLodDatabase(StoragePaths::cacheDirectory()->stringByAppendingPathComponent("hpk_low_lods.db"_S)) {}
 
 HPKLowLodDatabase::HPKLowLodDatabase(BaseString* path)
-    : database_(SQLWrapper::open(path, SQLMode::ReadWrite | SQLMode::Keep8Statements, createTables, hasOurVersion)) {
+    : database_(SQLWrapper::open(path, SQLMode::Replaceable | SQLMode::Keep8Statements, createTables, hasOurVersion)) {
     if (database_) startThread();
 }
 

@@ -23,6 +23,8 @@ public:
     virtual BaseBuffer* getTileData(TileAbstract* tile) = 0;
     /// A text that changes when the tile's data does.
     virtual BaseString* getTileChecksum(TileAbstract* tile) = 0;
+    /// A reader could make nothing of the tile's blob.
+    virtual void tileIsDamaged(TileAbstract*) {}
     /// For each table's name its keys and values; null while they are unknown.
     virtual BaseDictionary* getMetadata() = 0;
     virtual BaseString* getPath() = 0;

@@ -108,8 +108,13 @@ void VDNotamsSource::openDatabase() {
 }
 
 void VDNotamsSource::threadMethod() {
+    {
+        BaseAutoreleaseInstance pool;
+        if (SQLWrapper* database = getDatabase()) database->searchForDamage();
+    }
     double lastRedraw = platform::monotonicSeconds();
     while (isRunning()) {
+        const bool knewOfDamage = rows_ == Rows::Damaged;
         bool isAnswered = false;
         runLoggingExceptions("Poll of the NOTAM service", [&] {
             BaseAutoreleaseInstance pool;
@@ -120,13 +125,26 @@ void VDNotamsSource::threadMethod() {
             lastRedraw = now;
             redrawAsOfNow();
         });
-        waitUntil([this] { return !isHeldByOthers(); }, isAnswered ? pauseAfterAnswer : pauseAfterFailure);
+        const auto mustWake = [&] { return !isHeldByOthers() || (rows_ == Rows::Damaged && !knewOfDamage); };
+        waitUntil(mustWake, isAnswered ? pauseAfterAnswer : pauseAfterFailure);
     }
+}
+
+void VDNotamsSource::tileIsDamaged(TileAbstract*) {
+    updateAndNotify([this] {
+        Rows trusted = Rows::Trusted;
+        rows_.compare_exchange_strong(trusted, Rows::Damaged);
+    });
+}
+
+BaseString* VDNotamsSource::lastAppliedChecksum() {
+    if (!tableName_ || rows_ == Rows::Damaged || getDatabase()->damageCount() > 0) return nullptr;
+    return orEmpty(getMetadata())->dictionaryForKey(tableName_)->stringForKey(checksumKey);
 }
 
 bool VDNotamsSource::poll() {
     BaseString* url = URLHelper::sharedInstance()->getNotamURL();
-    if (auto* checksum = orEmpty(getMetadata())->dictionaryForKey(orEmpty(tableName_.get()))->stringForKey(checksumKey))
+    if (BaseString* checksum = lastAppliedChecksum())
         url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
     BaseDictionary* answer = nullptr;
     const auto ask = [&] {
@@ -192,6 +210,7 @@ bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
     if (SQLWrapper* old = getDatabase()) old->close();
     const bool isMoved = BaseFile::movePath(download, path_);
     openDatabase();
+    if (isMoved && rows_ == Rows::Damaged) rows_ = Rows::FetchedAgain;
     return isMoved;
 }
 

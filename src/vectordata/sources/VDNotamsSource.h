@@ -8,6 +8,7 @@ class BaseCurlHttpRequest;
 
 /// The NOTAM database, which a thread of its own keeps current: it asks the NOTAM service what has come since the last
 /// file that it applied, and gets whole databases or changes of rows. Each is applied completely or not at all.
+/// A damaged database is shown as far as it can be read, until a whole one has come in its place.
 ///
 /// Loaders query the database on any thread, under a `ReadLock`. The thread ends when nobody else holds the source, or
 /// when another source opens the same file.
@@ -24,6 +25,8 @@ public:
     bool open() override;
     BaseBuffer* getTileData(TileAbstract*) override { return nullptr; }
     BaseString* getTileChecksum(TileAbstract*) override { return nullptr; }
+    /// The whole database is fetched again, but only once: the NOTAM may be damaged on the server too.
+    void tileIsDamaged(TileAbstract*) override;
     BaseDictionary* getMetadata() override { return metadata_.get(); }
     BaseString* getPath() override { return path_; }
     bool isTileServerSource() override { return false; }
@@ -40,6 +43,8 @@ private:
     void threadMethod() override;
     /// False when the service gave no list of files.
     bool poll();
+    /// Null where the next poll must bring a whole database.
+    BaseString* lastAppliedChecksum();
     void redrawAsOfNow();
     BaseCurlHttpRequest* newRequest(double timeout);
     /// Tells the host that the network is in use meanwhile. Work that throws has failed.
@@ -54,4 +59,6 @@ private:
     LockedObjectSlot<BaseDictionary> metadata_;
     Retained<BaseString> tableName_;  ///< null until the first database has arrived; for the thread alone
     std::atomic<bool> isStopping_ = false;
+    enum class Rows { Trusted, Damaged, FetchedAgain };
+    std::atomic<Rows> rows_ = Rows::Trusted;
 };

@@ -10,7 +10,8 @@ BaseBuffer* decompressOrThrow(BaseBuffer* blob, CompressionCode compression) {
     return content;
 }
 
-void logDamagedTile(VDDatabaseSourceAbstract* source, TileAbstract* tile, const BaseException& damage) {
+void reportDamagedTile(VDDatabaseSourceAbstract* source, TileAbstract* tile, const BaseException& damage) {
     logError("Damaged data in tile %S of %S: %S", tile->key(), source->getPath(),
              damage.info->stringForKey("error"_S, damage.getDescription()));
+    source->tileIsDamaged(tile);
 }

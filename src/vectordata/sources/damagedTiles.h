@@ -6,9 +6,10 @@ class BaseException;
 class TileAbstract;
 class VDDatabaseSourceAbstract;
 
-// Whoever finds a blob damaged throws a `BaseException`; the reader of the tile leaves it out and logs one line.
+// Whoever finds a blob damaged throws a `BaseException`; the reader of the tile leaves it out and reports it.
 
 /// As `decompressBlob`, but never null.
 BaseBuffer* decompressOrThrow(BaseBuffer* blob, CompressionCode compression);
 
-void logDamagedTile(VDDatabaseSourceAbstract* source, TileAbstract* tile, const BaseException& damage);
+/// Logs one line, and tells the source.
+void reportDamagedTile(VDDatabaseSourceAbstract* source, TileAbstract* tile, const BaseException& damage);

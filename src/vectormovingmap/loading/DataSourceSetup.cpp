@@ -4,6 +4,7 @@
 #include "core/io/BaseFile.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
+#include "core/io/writableCachePath.h"
 #include "core/notifications/NotificationCenter.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/loader/AdvisoriesLoader.h"
@@ -182,7 +183,8 @@ void DataSourceSetup::addBaseMapLoader() {
 }
 
 void DataSourceSetup::addNotamsLoader() {
-    add<VDNotamsLoader>(make<VDNotamsSource>(notamsFolderPath()->stringByAppendingPathComponent("notams.vtdb"_S)));
+    BaseString* path = writableCachePath(notamsFolderPath()->stringByAppendingPathComponent("notams.vtdb"_S));
+    add<VDNotamsLoader>(make<VDNotamsSource>(path));
 }
 
 void DataSourceSetup::addResourceDatabase(BaseString* name, Type type, bool useTextures) {

@@ -1,5 +1,6 @@
 #include "weather/gridded/GridTileCache.h"
 
+#include "core/io/writableCachePath.h"
 #include "core/logging/log.h"
 #include "core/sql/SQLCursor.h"
 #include "core/sql/inTransaction.h"
@@ -45,7 +46,7 @@ GridTileCache::GridTileCache(BaseString* path, double tileWidth, double tileHeig
     : tileWidth(tileWidth), tileHeight(tileHeight) {
     logDebug("Opening weather database '%S'", path);
     database_ = SQLWrapper::openWithCreationQuery(
-        path, SQLMode::Keep16Statements,
+        writableCachePath(path), SQLMode::Replaceable | SQLMode::Keep16Statements,
         "CREATE TABLE info (version, tile_width, tile_height, source, levels);"
         "CREATE TABLE zorvet (id INTEGER PRIMARY KEY, needs_update DEFAULT 0, loadtime REAL_s, imgHeader, data);"_S,
         [this](SQLWrapper* database) { return fits(database); });

@@ -92,6 +92,7 @@ TEST_F(StoragePathsTest, ListsFilesByExtensionAndFoldersByName) {
 }
 
 TEST_F(StoragePathsTest, TheMapsDataHasItsFolders) {
+    StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_waypoints"_S);  // where an earlier map had it
     addFile("root/vsk_sp_path_key_waypoints/a.vtdb");
     addFile("root/vsk_sp_path_key_waypoints/a.txt");
     EXPECT_EQ(joined(waypointDatabaseFiles()), folder.path("root/vsk_sp_path_key_waypoints/a.vtdb"));

@@ -376,3 +376,26 @@ TEST(SQLFiles, WhoHoldsTheLockKeepsOthersOutOfItsTransaction) {
     reader.join();
     EXPECT_EQ(rows, 2);
 }
+
+TEST(SQLFiles, ALargeCacheBeginsAnewOnceAQueryHasMetItsDamage) {
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("a.db"));
+    const auto lengthOfItsRow = [&] {
+        BaseAutoreleaseInstance pool;
+        int32_t length = -1;
+        SQLWrapper::openWithCreationQuery(path, SQLMode::Replaceable, "CREATE TABLE t(a)"_S)
+            ->executeQuery("SELECT coalesce(max(length(a || '')), 0) FROM t"_S, &length);
+        return length;
+    };
+    SQLWrapper::openWithCreationQuery(path, 0, "CREATE TABLE t(a); INSERT INTO t VALUES(hex(zeroblob(1e6)))"_S)
+        ->close();
+    ASSERT_EQ(lengthOfItsRow(), 2'000'000);
+
+    const std::string noise(4096, '\x7F');
+    BaseFile* file = BaseFile::fileAtPath(path, BaseFile::OpenForAppending);
+    ASSERT_TRUE(file->setOffset(4096) && file->writeIO(noise.data(), noise.size()) && file->commitAtomicWrite());
+    lengthOfItsRow();
+    EXPECT_GT(BaseFile::fileSizeAtPath(path), 2'000'000) << "so large a file is not searched";
+    EXPECT_EQ(lengthOfItsRow(), 0);
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("a.db-damaged"))));
+}

@@ -44,7 +44,10 @@ protected:
         StoragePaths::setPathForKey(str(folder.path()), "sp_path_key_cache"_S);
         ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>());
     }
-    ~ElevationVectors() override { ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>()); }
+    ~ElevationVectors() override {
+        StoragePaths::setPathForKey(cacheFolderBefore, "sp_path_key_cache"_S);
+        ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>());
+    }
 
     TestTerrain* useTerrain(TestTerrain::Height height) {
         auto* terrain = make<TestTerrain>(std::move(height));
@@ -58,6 +61,7 @@ protected:
             while (TestTerrain::inUse > 0) std::this_thread::yield();
         }
     };
+    const Retained<BaseString> cacheFolderBefore = StoragePaths::existingPathForKey("sp_path_key_cache"_S);
     const Folder folder;
     BaseAutoreleaseInstance pool;
 };

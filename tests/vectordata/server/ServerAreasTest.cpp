@@ -8,6 +8,7 @@
 #include "core/sql/SQLCursor.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/damageFile.h"
 #include "fixtures/killWhileWriting.h"
 #include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
@@ -493,4 +494,29 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
         GeoCalculus::inverseGeodeticCartesian(sydney.toCartesian(), point, &distance);
         EXPECT_NEAR(distance, 5000, 0.1);
     }
+}
+
+TEST_F(UserAreas, AreKeptAsideWhenTheirFileIsDamaged) {
+    constexpr BaseString* key = "sp_path_key_documents"_S;
+    VDCacheAreasSettings::shared();  // stays where it is
+    BaseString* folderBefore = StoragePaths::getPathForKey(key);
+    // The first page, and that of the rows.
+    for (const char* text : {"SQLite format", "home"}) {
+        const TemporaryFolder documents;
+        StoragePaths::setPathForKey(str(documents.path()), key);
+        const auto areasAfterKeeping = [](BaseString* name) {
+            BaseAutoreleaseInstance pool;
+            auto* areas = make<VDCacheAreasSettings>();
+            areas->addOrUpdateWaypointNeighborhood(name, zurich.toCartesian(), 1000);
+            return areas->getAllAreas()->count();
+        };
+        BaseString* path = str(documents.path("user_cached_areas.db"));
+        EXPECT_EQ(areasAfterKeeping("home"_S), 1u);
+        damageFile(path, text, Damage::OfItsPage);
+        BaseBuffer* damaged = BaseFile::contentsAtPath(path);
+
+        EXPECT_EQ(areasAfterKeeping("away"_S), 1u) << text;
+        EXPECT_TRUE(objectsAreEqual(BaseFile::contentsAtPath(formatted("%S.damaged", path)), damaged)) << text;
+    }
+    StoragePaths::setPathForKey(folderBefore, key);
 }

@@ -8,6 +8,7 @@
 #include "fixtures/ChangedSettings.h"
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/damageFile.h"
 #include "fixtures/eventually.h"
 #include "fixtures/killWhileWriting.h"
 #include "geography/tiles/TileCubic.h"
@@ -171,6 +172,43 @@ TEST_F(NotamsSource, AsksAgainWhenTheLinkDiesDuringTheDownloadOfADatabase) {
     longestSilence = 1;
     start();
     EXPECT_TRUE(eventually([&] { return server.requests("/notams/files").size() >= 2; }));
+}
+
+TEST_F(NotamsSource, ShowsWhatADamagedDatabaseStillHoldsUntilAWholeOneHasCome) {
+    service.publishDatabase(rows({1, 2}));
+    start();
+    ASSERT_TRUE(comesToHold("1 2"));
+    source->getDatabase()->executeQuery("CREATE TABLE other(a); INSERT INTO other VALUES('unheeded')"_S);
+    source->getDatabase()->close();
+    stop();
+    damageFile(str(folder.path("notams.vtdb")), "unheeded", Damage::OfItsPage);
+
+    server.setFault("/notams/files", Fault::Unavailable);
+    start();
+    ASSERT_TRUE(hasPolled());
+    EXPECT_EQ(idsInTile(), "1 2");
+    EXPECT_EQ(server.requests("/notams/get_files").back().path, "/notams/get_files");
+    server.setFault("/notams/files", Fault::None);
+    EXPECT_TRUE(eventually([&] { return server.requests("/notams/get_files").back().path != "/notams/get_files"; }));
+}
+
+TEST_F(NotamsSource, FetchesAllAgainAtOnceForAnUnreadableNotamButOnlyOnce) {
+    auto* databases = make<Heard>("kMsgVectorMetadataDownloaded"_S);
+    service.publishDatabase(rows({1}));
+    pause = 1000;
+    start();
+    ASSERT_TRUE(eventually([&] { return databases->all->count() == 1; }));
+    source->tileIsDamaged(nullptr);
+    ASSERT_TRUE(eventually([&] { return databases->all->count() == 2; }));
+    stop();
+
+    pause = 0.005;
+    start();
+    for (int report = 0; report < 2; ++report) {
+        source->tileIsDamaged(nullptr);
+        ASSERT_TRUE(hasPolled());
+    }
+    EXPECT_EQ(databases->all->count(), 3u);
 }
 
 TEST_F(NotamsSource, GivesWayToItsSuccessorWithoutWaitingForASilentServer) {

@@ -42,7 +42,7 @@ protected:
         try {
             if (blob && blob->length() > 0) return decode(blob);
         } catch (const BaseException& damage) {
-            logDamagedTile(source, tile, damage);
+            reportDamagedTile(source, tile, damage);
         }
         return {};
     }

@@ -1,0 +1,8 @@
+#pragma once
+
+class BaseString;
+
+/// Where to keep a database of what can be fetched again: at `path`, if that can be written. Otherwise under the same
+/// name in the temporary folder, beginning with what the file at `path` holds. That file is never touched, and stays in
+/// use for reading where it is too large to be copied. A process always gets the same answer for one path.
+BaseString* writableCachePath(BaseString* path);

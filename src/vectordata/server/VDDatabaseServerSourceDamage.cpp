@@ -1,0 +1,63 @@
+// Damage in the cache. What is sound stays, since there may be no network to fetch it again; what is lost no longer
+// counts as stored, for this source and for its partner.
+#include <algorithm>
+
+#include "core/logging/log.h"
+#include "geography/tiles/TileAbstract.h"
+#include "vectordata/server/TileCache.h"
+#include "vectordata/server/VDDatabaseServerSourcePair.h"
+#include "vectordata/server/tileMessages.h"
+
+void VDDatabaseServerSource::tileIsDamaged(TileAbstract* tile) {
+    if (tile->getLod() > TileCache::deepestLevel) return;
+    runOnThread([this, id = static_cast<uint32_t>(tile->packedId())] { dropDamagedTile(id); });
+}
+
+void VDDatabaseServerSource::dropDamagedTile(uint32_t id) {
+    const bool isProven = cache_->checkedData(id).isDamaged;
+    if (cache_->isDamaged()) return;  // all of the file is rebuilt
+    if (isProven) {
+        logWarning("Tile source %S: the stored tile %u doesn't have its checksum", getPath(), id);
+        if (!deleteTile(id)) return;
+    } else if (!cameWithMacroTile(id) || !fetchedAgain_->insert(id) || !cache_->distrust(id, TileCache::macroMark)) {
+        return;  // only the contents of macro tiles have no checksum
+    }
+    fetchLostTiles([id](uint32_t tile) { return tile == id; });
+}
+
+void VDDatabaseServerSource::rebuildCacheIfDamaged() {
+    if (!cache_->isDamaged() || std::exchange(hasRebuiltCache_, true)) return;
+    logWarning("Tile source %S: the cache %S is damaged, and is rebuilt", getPath(), cache_->path.get());
+    const auto isNeeded = [this] { return isHeldByOthers(); };
+    const Retained<CompactNumberSet> rescued =
+        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = !handsTilesOver(), .shouldGoOn = isNeeded});
+    if (!rescued) return;
+    // Queued, since what observers throw must not end the thread.
+    runOnThread([this, rescued] {
+        if (isMacroSource() && cache_->tag()) requestTilesList();
+        fetchLostTiles([rescued](uint32_t tile) { return !rescued->contains(tile); });
+    });
+}
+
+void VDDatabaseServerSource::fetchLostTiles(const TileTest& isLost) {
+    if (VDDatabaseServerSourcePair* pair = pair_.get(); pair && isDisplaySource()) {
+        VDDatabaseServerSource* partner = pair->secondary();
+        partner->runOnThread([partner, isLost] { partner->distrustMacroTilesWith(isLost); });
+    }
+    refreshRouteAndUserAreas();
+}
+
+void VDDatabaseServerSource::distrustMacroTilesWith(const TileTest& isLost) {
+    std::vector<uint32_t> incomplete;
+    for (const uint32_t id : cache_->storedTiles()->numbers()) {
+        BaseAutoreleaseInstance pool;
+        auto* record = id == TileCache::tileListId ? nullptr : decodeMacroTile(cast<BaseBuffer>(cache_->data(id)));
+        if (record && (std::ranges::any_of(idsOf(record->tile_ids), isLost) ||
+                       std::ranges::any_of(idsOf(record->empty_tile_ids), isLost)))
+            incomplete.push_back(id);
+    }
+    rebuildCacheIfDamaged();  // it takes no changes before
+    for (const uint32_t id : incomplete) cache_->distrust(id);
+    cache_->commit();
+    refreshRouteAndUserAreas();
+}
