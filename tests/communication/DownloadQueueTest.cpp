@@ -43,7 +43,8 @@ protected:
     const TemporaryFolder folder;
     const HttpServer server{[](const HttpServer::Request& request) -> HttpServer::Response {
         if (request.path == "/missing") return {.status = 404, .body = ""};
-        if (request.path == "/stalls" && request.count == 1) std::this_thread::sleep_for(std::chrono::seconds(5));
+        if (request.path.starts_with("/stalls") && request.count == 1)
+            std::this_thread::sleep_for(std::chrono::seconds(5));
         return {.body = request.path};
     }};
     const Retained<BaseCurlDownloadQueue> queue = makeRetained<BaseCurlDownloadQueue>();
@@ -96,7 +97,7 @@ TEST_F(DownloadQueue, GoesOnWithWhatAChangedConnectionInterrupted) {
     ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
     EXPECT_EQ(stateAt(0), RequestStateFinished);
 
-    add("/stalls", "b");
+    add("/stalls-too", "b");
     queue->stop(1, true);
     ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateCancelled; })) << "the user's stop holds";
 }
