@@ -3,7 +3,7 @@
 #include "fixtures/HostedMap.h"
 #include "fixtures/TilesInMemory.h"
 #include "geography/tiles/TileCubic.h"
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 #include "vectordataengine/messages/Geo.h"
 #include "vectordataengine/messages/OSM.h"
 #include "vectordataengine/styles/VectorEngineLuaStyle.h"

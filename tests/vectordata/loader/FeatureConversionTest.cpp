@@ -2,7 +2,7 @@
 #include "core/geometry/BasePolygonT.h"
 #include "fixtures/TilesInMemory.h"
 #include "geography/magnetism/MagneticDeclinationManager.h"
-#include "vectordata/loader/GeoObjectsLoader.h"
+#include "vectordata/loader/tables/GeoObjectsLoader.h"
 #include "vectorengine/data/VectorEngineLineData.h"
 #include "vectorengine/data/VectorEngineLineListData.h"
 #include "vectorengine/data/VectorEnginePointData.h"

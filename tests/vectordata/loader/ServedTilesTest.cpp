@@ -3,7 +3,7 @@
 #include "../server/ServedWorld.h"
 #include "core/threads/BaseTimer.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 #include "vectordataengine/messages/OSM.h"
 #include "vectorengine/data/VectorEngineTextData.h"
 #include "writer/TileBuilder.h"

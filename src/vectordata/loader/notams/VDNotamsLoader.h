@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 
 class BaseImage;

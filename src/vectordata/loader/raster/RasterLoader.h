@@ -1,7 +1,7 @@
 #pragma once
 
 #include "vectordata/loader/DecodedTileCache.h"
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 #include "vectordata/sources/damagedTiles.h"
 
 class BaseImage;

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "vectordata/loader/TileJob.h"
-#include "vectordata/loader/TileRangeCheck.h"
+#include "vectordata/loader/tables/TileJob.h"
+#include "vectordata/loader/tables/TileRangeCheck.h"
 #include "vectordataengine/database/decompression.h"
 
 /// Adds the features of one table of a vector-tile database to a tile. There is a kind for each "data_structure".

@@ -1,4 +1,4 @@
-#include "vectordata/loader/TableReader.h"
+#include "vectordata/loader/tables/TableReader.h"
 
 #include "core/text/Format.h"
 

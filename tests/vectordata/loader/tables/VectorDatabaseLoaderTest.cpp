@@ -1,6 +1,6 @@
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 
-#include "LoaderTest.h"
+#include "../LoaderTest.h"
 #include "fixtures/ChangedSettings.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"

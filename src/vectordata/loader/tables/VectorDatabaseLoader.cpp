@@ -1,4 +1,4 @@
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
@@ -7,7 +7,7 @@
 #include "vectordata/filters/VDAirspacesFilter.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/filters/VDWaypointFilter.h"
-#include "vectordata/loader/TableReader.h"
+#include "vectordata/loader/tables/TableReader.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectordataengine/messages/Geo.h"
 #include "vectordataengine/messages/OSM.h"

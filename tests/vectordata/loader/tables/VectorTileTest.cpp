@@ -1,13 +1,13 @@
 #include <random>
 
-#include "LoaderTest.h"
+#include "../LoaderTest.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TilesInMemory.h"
 #include "fixtures/bytesOf.h"
 #include "fixtures/inParallel.h"
 #include "fixtures/remoteCall.h"
-#include "vectordata/loader/VectorDatabaseLoader.h"
-#include "vectordata/loader/VectorTileContent.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorTileContent.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
 #include "vectorengine/data/VectorEngineLineData.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"

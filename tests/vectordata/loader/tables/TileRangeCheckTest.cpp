@@ -1,4 +1,4 @@
-#include "vectordata/loader/TileRangeCheck.h"
+#include "vectordata/loader/tables/TileRangeCheck.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "vectordata/loader/VectorTileBuilder.h"
+#include "vectordata/loader/tables/VectorTileBuilder.h"
 
 #include "core/text/Format.h"
 #include "core/threads/BaseThread.h"

@@ -1,4 +1,4 @@
-#include "vectordata/loader/VectorTileContent.h"
+#include "vectordata/loader/tables/VectorTileContent.h"
 
 #include <algorithm>
 #include <cmath>

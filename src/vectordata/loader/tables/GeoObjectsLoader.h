@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vectordata/loader/VectorDatabaseLoader.h"
+#include "vectordata/loader/tables/VectorDatabaseLoader.h"
 
 /// Loads places, peaks and landmarks, and ranks their labels for the declutter: the larger and the higher win.
 class GeoObjectsLoader final : public VectorDatabaseLoader {

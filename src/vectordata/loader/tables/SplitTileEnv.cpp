@@ -1,4 +1,4 @@
-#include "vectordata/loader/SplitTileEnv.h"
+#include "vectordata/loader/tables/SplitTileEnv.h"
 
 namespace {
 

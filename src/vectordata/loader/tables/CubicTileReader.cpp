@@ -1,7 +1,7 @@
 #include "core/sql/SQLCursor.h"
 #include "core/text/Format.h"
-#include "vectordata/loader/TableReader.h"
-#include "vectordata/loader/VectorTileBuilder.h"
+#include "vectordata/loader/tables/TableReader.h"
+#include "vectordata/loader/tables/VectorTileBuilder.h"
 #include "vectordata/sources/damagedTiles.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "vectordata/loader/GeoObjectsLoader.h"
+#include "vectordata/loader/tables/GeoObjectsLoader.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,9 +3,9 @@
 #include <map>
 #include <optional>
 
-#include "vectordata/loader/SplitTileEnv.h"
-#include "vectordata/loader/TileJob.h"
-#include "vectordata/loader/VectorTileContent.h"
+#include "vectordata/loader/tables/SplitTileEnv.h"
+#include "vectordata/loader/tables/TileJob.h"
+#include "vectordata/loader/tables/VectorTileContent.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
 
 /// Makes the render data of a job's tile from a vector tile: its own, or that of an ancestor, cut to size.

@@ -4,8 +4,8 @@
 
 #include "core/notifications/NotificationMessage.h"
 #include "core/values/LockedObjectSlot.h"
-#include "vectordata/loader/TileRangeCheck.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
+#include "vectordata/loader/tables/TileRangeCheck.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 
