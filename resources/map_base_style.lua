@@ -108,14 +108,16 @@ local T = themes.light
 local function palette()
     return {
         --             day       night     satellite
-        water      = T(0x98BADA, 0x15243A),
+        water      = T(0x9CBEDE, 0x182E4C),
         river      = T(0x7FA9D2, 0x34506E),
         builtUp    = T(0xD8C690, 0x4E4836),
         road       = T(0xA6978B, 0x5E5852),
         lane       = T(0xB0A79E, 0x504E4B),
+        runway     = T(0x868A90, 0x4E545C),
+        marking    = T(0xE8E8E4, 0x8C9096),
         railway    = T(0x44464A, 0x94969A),
         frontier   = T(0x8E7F94, 0x7C7486, 0xE8E0C0),
-        province   = T(0xA8A0AA, 0x54535C, 0x80E8E0C0),
+        province   = T(0x809A90A0, 0x60504F58, 0xB0E8E0C0),
         grid       = T(0xD0405060, 0xE4C0C8D0, 0xD0FFFFFF),
 
         place      = T(0x3C3F44, 0xB4B6B4, 0xF2F2F2),
@@ -125,11 +127,10 @@ local function palette()
         halo       = T(0x50F4F4EE, 0x4024272C, 0x50101418), -- behind the names on the ground
         mora       = T(0x4A6C94, 0x7C94B0, 0xB8D4F4),
 
-        aerodrome  = T(0x14287A, 0x1E3590),
-        airfield   = T(0x7A1F6B, 0x84286F),
-        fieldName  = T(0x7A1F6B, 0xC4A4C0, 0xF4D4F0),
-        navaid     = T(0x0B4F8A),
-        fix        = T(0x263238),
+        aerodrome  = T(0x14287A, 0x7C98E0),
+        airfield   = T(0x7A1F6B, 0xB478AC),
+        navaid     = T(0x0B4F8A, 0x68A4CC),
+        fix        = T(0x263238, 0x949CA0),
         disused    = T(0x6A6F76),
         rose       = T(0x300B4F8A, 0x409CBCE0, 0x30C8E0FF),
 
@@ -199,16 +200,16 @@ local function ground()
             -- a fifth darker than the colours below.
             bmax = 1.15, bmid = 0.8, bmin = 0.2,
             colElevTable = { -- each colour holds from its height on, in metres; at most 12
-                T(0xF1FFE2, 0x3A4340), -999,
-                T(0xFAFFE2, 0x3D4541), 300,
-                T(0xFFFFE0, 0x414742), 600,
-                T(0xFFFAD8, 0x464943), 900,
-                T(0xFFF3CE, 0x4B4B44), 1200,
-                T(0xFFEAC6, 0x514E46), 1800,
-                T(0xF9DFC0, 0x58524A), 2400,
-                T(0xF8E8DC, 0x5F5955), 3000,
-                T(0xFCFAFA, 0x676566), 3600,
-                T(0xFFFFFF, 0x707276), 4200,
+                T(0xEDFFE6, 0x303836), -999,
+                T(0xF7FFE8, 0x333A37), 300,
+                T(0xFFFFE8, 0x373C39), 600,
+                T(0xFFFBE2, 0x3B3F3B), 900,
+                T(0xFFF6DA, 0x40423D), 1200,
+                T(0xFFF0D3, 0x464540), 1800,
+                T(0xFCE9CF, 0x4C4945), 2400,
+                T(0xFFF5E6, 0x53514E), 3000,
+                T(0xFFFFF8, 0x5B5B5A), 3600,
+                T(0xFCFFFF, 0x636567), 4200,
             },
         },
     }
@@ -249,6 +250,14 @@ local function lines()
         return kind(types, {order = O"OSM_Highway", color = color, widths(widthFromLevel)})
     end
     styles.OSM_Highway = chartOnly{
+        {
+            filtmap = {type = "unknown", name = "runway"},
+            {order = O"OSM_Highway", color = colour.marking, file = I"dashed_line", minlod = 11, width = 2},
+            {
+                order = O"OSM_Highway", color = colour.runway,
+                widths{[7] = 2, [8] = 3, [9] = 5, [10] = 9, [11] = 16, [12] = 28},
+            },
+        },
         road("motorway", 0x886E60, {[2] = 1, [3] = 2, [4] = 3, [5] = 4, [7] = 5}),
         road("trunk", 0x886E60, {[4] = 1, [5] = 2, [7] = 3}),
         road({"primary", "motorway_link", "trunk_link"}, colour.road, {[5] = 1, [7] = 2, [9] = 3}),
@@ -287,7 +296,8 @@ local function lines()
 end
 
 local function places()
-    -- Where a built-up area shows the place already, its name is enough.
+    -- A hidden place is a name without a dot. From afar it ends at its position, so that the data can set it beside
+    -- an airport; from near it lies on its built-up area.
     local function settlement(population, minlod, icon, width, size, color)
         return {
             range = {population = population}, minlod = minlod, color = color, label = {size = size},
@@ -296,7 +306,7 @@ local function places()
                 filtmap = {hidden = false}, file = I(icon), width = width,
                 label = {align = "B", offset = {0, width / 2 + 4}}, -- the town's aerodrome has its name below
             },
-            {filtmap = {hidden = true}},
+            {filtmap = {hidden = true}, {maxlod = 6, label = {align = "R"}}, {minlod = 7}},
         }
     end
     local function area(types, minlod, maxlod, size)
@@ -374,14 +384,9 @@ local function waypoints(isLightVE)
         style.filtmap.closed_field = true
         return style
     end
-    local codeColor, codeOutline = T(nil, 0xAEBAD6, 0xE4ECFF), T(0x40FFFFFF, 0x1C2028, 0x1C2028)
+    local codeColor, codeOutline = T(nil, nil, 0xE4ECFF), T(0x60FFFFFF, 0x1C2028, 0x1C2028)
     local runway = {filtfct = "has_orientation", file = I"airport", oriented = true}
     local noRunway = {filtfct = "!has_orientation", file = I"airport_no_rw"}
-    -- Only labels keep each other away. Seen from afar an airport stands on its town's name, which this blank label
-    -- then hides rather than leave it half covered. Of two waypoint labels the narrower wins, so codes stay.
-    local roomForSymbol = {
-        text = (" "):rep(12), align = "R", offset = {9, 0}, size = 14, color = codeColor, outline = codeOutline,
-    }
 
     styles.Aero_Waypoint = {
         width = 22, outline = c.White, interactive = true,
@@ -393,13 +398,10 @@ local function waypoints(isLightVE)
             order = O"waypoint", color = colour.aerodrome,
             {
                 minlod = 4, width = 32,
-                {
-                    range = {weight = {from = 1}},
-                    {maxlod = 4, label2 = roomForSymbol, runway, noRunway}, {minlod = 5, runway, noRunway},
-                },
+                {range = {weight = {from = 1}}, runway, noRunway},
                 {
                     -- Small fields stand back; a strip of which not even the direction is known gets its name late.
-                    range = {weight = {to = 1}}, color = colour.airfield, label = {color = colour.fieldName},
+                    range = {weight = {to = 1}}, color = colour.airfield,
                     runway, {maxlod = 5, label = false, noRunway}, {minlod = 6, noRunway},
                 },
             },

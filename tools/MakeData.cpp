@@ -9,27 +9,31 @@
 
 namespace {
 
-constexpr struct {
+struct Database {
     const char* file;
     void (*write)(const Sources& sources, const std::string& path);
-} databases[] = {
-    {"layer_6.vtdb", writeSatellitePicture},
-    {"layer_5.vtdb", writeTerrain},
-    {"layer_0.vtdb", writeBaseMap},
-    {"vmap0_borders.vtdb", writeBorders},
-    {"waypoints.vtdb", writeWaypoints},
-    {"mora.vtdb", writeOffRouteAltitudes},
-    {"layer_7.vtdb", writeTowns},
-    {"airspaces.vtdb", writeAirspaces},
+};
+
+/// Side by side; within one, in turn.
+const std::vector<Database> jobs[] = {
+    {{"layer_0.vtdb", writeBaseMap}, {"layer_6.vtdb", writeSatellitePicture}},
+    {{"layer_5.vtdb", writeTerrain}},
+    {{"vmap0_borders.vtdb", writeBorders}},
+    {{"waypoints.vtdb", writeWaypoints}},
+    {{"mora.vtdb", writeOffRouteAltitudes}},
+    {{"layer_7.vtdb", writeTowns}},
+    {{"airspaces.vtdb", writeAirspaces}},
 };
 
 void writeAll(const Sources& sources, const std::string& folder) {
     std::printf("Making the map's data:");
     std::fflush(stdout);
-    forEachInParallel(std::size(databases), [&](std::size_t i) {
-        databases[i].write(sources, folder + "/" + databases[i].file);
-        std::printf(" %s", databases[i].file);
-        std::fflush(stdout);
+    forEachInParallel(std::size(jobs), [&](std::size_t i) {
+        for (const auto& [file, write] : jobs[i]) {
+            write(sources, folder + "/" + file);
+            std::printf(" %s", file);
+            std::fflush(stdout);
+        }
     });
     std::printf("\n");
 }

@@ -1,7 +1,9 @@
 // make_stations AERODROMES DATABASE: writes the weather stations of the sample region, which are its larger aerodromes.
+#include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <string>
+#include <vector>
 
 #include "core/geometry/BaseGeoRect.h"
 #include "core/geometry/CubicGeoPointT.h"
@@ -12,19 +14,41 @@ namespace {
 
 constexpr BaseGeoRect sampleRegion{4.5, 43.5, 17, 49.5};
 
-/// Passes over every line that is no such aerodrome. False when the database refuses one.
-bool addStation(SQLWrapper* database, const std::string& line) {
+struct Station {
+    std::string code, name;
+    bool isLarge;
+    BaseGeoPoint position;
+};
+
+/// Passes over every line that is no larger aerodrome of the region.
+std::vector<Station> readStations(std::istream& aerodromes) {
     enum Column { Code, Kind, Latitude, Longitude, Elevation, Name };
-    BaseAutoreleaseInstance pool;
-    auto* columns = str(line)->componentsSeparatedByString("\t"_S);
-    const std::string_view kind = columns->stringAtIndex(Kind, ""_S)->view();
-    if ((kind != "large" && kind != "medium") || columns->objectAtIndex(Code)->length() != 4) return true;
-    const BaseGeoPoint position{columns->doubleAtIndex(Longitude), columns->doubleAtIndex(Latitude)};
-    if (!sampleRegion.containsPoint(position)) return true;
-    return database->executeQuery("INSERT INTO waypoints VALUES (NULL, ?, ?, ?, ?, ?, ?)"_S,
-                                  columns->objectAtIndex(Code), columns->objectAtIndex(Name), kind == "large" ? 2 : 1,
-                                  position.toCartesian().toCubic(anyFace).mortonID(), position.longitude,
-                                  position.latitude);
+    std::vector<Station> stations;
+    for (std::string line; std::getline(aerodromes, line);) {
+        BaseAutoreleaseInstance pool;
+        auto* columns = str(line)->componentsSeparatedByString("\t"_S);
+        const auto text = [&](Column column) { return std::string(columns->stringAtIndex(column, ""_S)->view()); };
+        if ((text(Kind) != "large" && text(Kind) != "medium") || text(Code).size() != 4) continue;
+        const BaseGeoPoint position{columns->doubleAtIndex(Longitude), columns->doubleAtIndex(Latitude)};
+        if (sampleRegion.containsPoint(position))
+            stations.push_back({text(Code), text(Name), text(Kind) == "large", position});
+    }
+    return stations;
+}
+
+/// From afar the chart may leave out an aerodrome so close to another, and its weather sign would stand alone.
+bool isCrowded(const Station& station, const std::vector<Station>& all) {
+    return !station.isLarge && std::ranges::any_of(all, [&](const Station& other) {
+        return &other != &station && std::abs(other.position.longitude - station.position.longitude) < 0.25 &&
+               std::abs(other.position.latitude - station.position.latitude) < 0.1;
+    });
+}
+
+bool addStation(SQLWrapper* database, const Station& station) {
+    const auto& [code, name, isLarge, position] = station;
+    return database->executeQuery("INSERT INTO waypoints VALUES (NULL, ?, ?, ?, ?, ?, ?)"_S, str(code), str(name),
+                                  isLarge ? 2 : 1, position.toCartesian().toCubic(anyFace).mortonID(),
+                                  position.longitude, position.latitude);
 }
 
 bool writeStations(SQLWrapper* database, std::istream& aerodromes) {
@@ -32,7 +56,9 @@ bool writeStations(SQLWrapper* database, std::istream& aerodromes) {
         "CREATE TABLE waypoints (id INTEGER PRIMARY KEY, waypoint_id TEXT, waypoint_name TEXT, weight INTEGER, "
         "waypoint_morton INTEGER, longitude REAL, latitude REAL);"
         "CREATE INDEX waypoints_morton ON waypoints (waypoint_morton);"_S);
-    for (std::string line; isWritten && std::getline(aerodromes, line);) isWritten = addStation(database, line);
+    const std::vector<Station> stations = readStations(aerodromes);
+    for (const Station& station : stations)
+        if (isWritten && !isCrowded(station, stations)) isWritten = addStation(database, station);
     return isWritten && aerodromes.eof();
 }
 

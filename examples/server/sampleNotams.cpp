@@ -40,7 +40,7 @@ const Sample samples[] = {
      "TEMPO RESTRICTED AREA ACT WI 10 NM RADIUS."},
     {"LIMM", "LIMM", {8.7000, 45.8300}, NotamMode::Normal, Code23::WG, Code45::LW, -hour, 5 * day, 5, 9500,
      "GLD COMPETITION WI 5 NM RADIUS."},
-    {"LFMM", "LFMM", {6.1500, 45.8000}, NotamMode::Normal, Code23::WU, Code45::LW, 3 * hour, 2 * day, 1, 4500,
+    {"LFMM", "LFMM", {6.3500, 45.7000}, NotamMode::Normal, Code23::WU, Code45::LW, 3 * hour, 2 * day, 1, 4500,
      "UNMANNED ACFT WILL OPR WI 1 NM RADIUS."},
     {"LOVV", "LOVV", {12.8900, 48.0000}, NotamMode::Normal, Code23::NV, Code45::AS, -6 * hour, 6 * day, 0, 0,
      "VOR U/S DUE TO MAINT."},

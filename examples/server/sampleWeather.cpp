@@ -36,13 +36,13 @@ const struct {
     const char* message;
 } activities[] = {
     {UAV, {8.80, 47.28}, 1.5, 120, -1, 6, "Survey flights with a drone"},
-    {Aerobatic, {8.10, 47.42}, 3, 1500, -1, 4, "Aerobatic training"},
+    {Aerobatic, {7.72, 47.27}, 3, 1500, -1, 4, "Aerobatic training"},
     {Parachutes, {8.08, 47.15}, 2, 3800, -2, 8, "Parachute jumping"},
-    {Glider, {9.05, 47.15}, 5, 2000, -3, 9, "Winch launches and gliding"},
+    {Glider, {9.30, 47.05}, 3, 2000, -3, 9, "Winch launches and gliding"},
     {FreeFlight, {7.85, 46.68}, 4, 1800, -2, 8, "Paragliding competition"},
     {Balloon, {10.55, 47.50}, 6, 2500, 2, 5, "Meeting of hot-air balloons"},
     {AerialWork, {11.70, 47.20}, 2, 300, -1, 7, "Helicopter with external loads"},
-    {Models, {9.35, 47.45}, 1, 150, -2, 6, "Model aircraft display"},
+    {Models, {9.05, 47.42}, 1, 150, -2, 6, "Model aircraft display"},
     {Fireworks, {6.60, 46.48}, 1, 300, 6, 2, "Fireworks over the lake"},
 };
 

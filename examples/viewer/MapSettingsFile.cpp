@@ -8,6 +8,13 @@
 
 namespace {
 
+/// A first start opens on the sample region, where there is most to see.
+Options withFirstView(Options options) {
+    if (!options.position) options.position = {46.85, 7.45};
+    if (!options.kilometres) options.kilometres = 182;
+    return options;
+}
+
 void writeSettings(std::ostream& file, const Options& options) {
     file.precision(12);
     file << std::boolalpha << "Configuration {\n";
@@ -37,9 +44,10 @@ MapSettingsFile::MapSettingsFile(const std::filesystem::path& libraryRoot, const
     // The library must not see half of it.
     const auto draft = std::filesystem::path(path_).replace_extension("draft");
     std::error_code fault;
+    const bool isFirstStart = !std::filesystem::exists(libraryRoot, fault);
     if (!libraryRoot.empty()) std::filesystem::create_directories(path_.parent_path(), fault);
     std::ofstream file(draft, std::ios::binary);
-    writeSettings(file, options);
+    writeSettings(file, isFirstStart ? withFirstView(options) : options);
     file.close();
     if (file) std::filesystem::rename(draft, path_, fault);
     if (!file || fault)

@@ -2,6 +2,7 @@
 
 #include <png.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <stdexcept>
@@ -30,18 +31,31 @@ bool isLibraryBusy() {
     return processorSeconds() - before > 0.01;
 }
 
-/// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it.
+/// Whether nine pixels in ten are pure white or the night's plain grey, as the globe is before anything has come.
+bool isBare(const HostWindow::Picture& picture) {
+    const auto bare = std::ranges::count_if(picture.pixels, [](uint8_t value) { return value == 255 || value == 128; });
+    return static_cast<std::size_t>(bare) > picture.pixels.size() / 10 * 9;
+}
+
+/// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it. On a busy
+/// machine the library may wait long for its disk or its server: the longer it has paused before, the longer a pause
+/// must be to count.
 HostWindow::Picture pictureAtRest(Map& map, HostWindow& window) {
-    constexpr std::chrono::milliseconds quietTime = 1500ms, patience = 120s;
+    constexpr Clock::duration shortestQuiet = 1500ms, longestQuiet = 20s, patience = 120s;
     constexpr int quietFrames = 3;
     const auto start = Clock::now();
     auto lastChange = start;
+    Clock::duration longestPause{};
     HostWindow::Picture picture;
-    for (int sameFrames = 0; sameFrames < quietFrames || Clock::now() - lastChange < quietTime; ++sameFrames) {
+    const auto quietTime = [&] {
+        return isBare(picture) ? longestQuiet : std::clamp(3 * longestPause, shortestQuiet, longestQuiet);
+    };
+    for (int sameFrames = 0; sameFrames < quietFrames || Clock::now() - lastChange < quietTime(); ++sameFrames) {
         if (!map.drawFrame()) throw std::runtime_error("The window was closed before the picture had come to rest.");
         if (Clock::now() - start > patience) throw std::runtime_error("The picture doesn't come to rest.");
         const HostWindow::Picture before = std::exchange(picture, window.picture());
         if (isLibraryBusy() || picture.pixels != before.pixels) {
+            longestPause = std::max(longestPause, Clock::now() - lastChange);
             lastChange = Clock::now();
             sameFrames = 0;
         }

@@ -88,6 +88,15 @@ TEST_F(MapData, ZurichIsALargeAirportWithThreeRunways) {
     EXPECT_THAT(runways, testing::ElementsAre("10/28", "14/32", "16/34"));
 }
 
+TEST_F(MapData, AnAirportBesideALargerOneComesLater) {
+    SQLWrapper* database = embedded("waypoints.vtdb"_S);
+    const BaseGeoPoint annemasse{6.2684, 46.1920};  // its code would hide Geneva's
+    EXPECT_THAT(pointsNear<Aero::Waypoint>(database, "waypoints_1", annemasse, 14), testing::IsEmpty());
+    const auto found = pointsNear<Aero::Waypoint>(database, "waypoints_1_from_6", annemasse, 14);
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_STREQ(found[0]->idtext->utf8(), "LFLI");
+}
+
 TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
     const struct {
         const char* name;
@@ -113,8 +122,9 @@ TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
     for (const auto& summit : summits) {
         const Aero::Mora* cell = cells.at(cornerOf(summit.position));
         EXPECT_GE(cell->safe_altitude, summit.metres + 2000 * foot) << summit.name;
-        EXPECT_NEAR(BaseString::intValue(cell->label) * 100 * foot, cell->safe_altitude, 0.01);
     }
+    EXPECT_EQ(cells.at({6, 45})->label->view(), "18⁸");
+    EXPECT_NEAR(cells.at({6, 45})->safe_altitude, 18'800 * foot, 0.01);
     EXPECT_LT(cells.at({-41, 30})->safe_altitude, 2500 * foot) << "at sea";
 }
 
@@ -160,6 +170,8 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
         {"Flevoland", {5.5, 52.45}, "", -20, 20},
         {"North Sea", {3, 56}, "OSM.Ocean", 0, 0},
         {"Lake Geneva", {6.6, 46.45}, "OSM.Water", 200, 1000},
+        {"Lake Zurich", {8.70, 47.23}, "OSM.Water", 200, 1000},
+        {"Lake Neuchâtel", {6.85, 46.9}, "OSM.Water", 200, 1000},
         {"Tibet", {88, 34.3}, "", 4500, 5800},
         {"Qattara", {27, 29.6}, "", -140, -20},
         {"North Pole", {10, 89.99}, "OSM.Ocean", 0, 0},
@@ -193,21 +205,23 @@ TEST_F(MapData, LargeTownsComeFirst) {
         std::set<std::string> names;
         auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt({8.55, 47.38}, lod)));
         for (BaseBuffer* bytes : *tile->sections->objectAtIndex(0)->attributes)
-            names.insert(parseProtobufMessage<Geo::Locality>(bytes)->name->utf8());
+            names.insert(orEmpty(parseProtobufMessage<Geo::Locality>(bytes)->name.get())->utf8());
         return names;
     };
     EXPECT_TRUE(townsAround(2).contains("Zürich"));
     EXPECT_FALSE(townsAround(2).contains("Zug"));
     EXPECT_TRUE(townsAround(5).contains("Zug"));
+    EXPECT_FALSE(townsAround(5).contains("Bülach"));
+    EXPECT_TRUE(townsAround(7).contains("Bülach"));
 }
 
 using SatellitePicture = OffscreenGL;
 
 TEST_F(SatellitePicture, HasItsFirstRowWhereVIsHighest) {
-    const auto colorAt = [](BaseGeoPoint position) {
+    const auto colorAt = [](BaseGeoPoint position, int lod = 1) {
         BaseAutoreleaseInstance pool;
         constexpr int side = 1024, headerSize = 52;
-        TileCubic* tile = tileAt(position, 1);
+        TileCubic* tile = tileAt(position, lod);
         BaseBuffer* texture = contentOf(layer(6), tile);
         glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, side, side, 0,
                                static_cast<GLsizei>(texture->length() - headerSize), texture->bytes() + headerSize);
@@ -220,6 +234,8 @@ TEST_F(SatellitePicture, HasItsFirstRowWhereVIsHighest) {
     EXPECT_TRUE(sahara[0] > 150 && sahara[0] > sahara[2]);
     EXPECT_TRUE(congo[1] > congo[0] && congo[1] > congo[2]);
     EXPECT_TRUE(mediterranean[2] > mediterranean[0] && mediterranean[2] > mediterranean[1]);
+    const auto lake = colorAt({6.85, 46.9}, 4), shore = colorAt({6.75, 46.95}, 4);
+    EXPECT_TRUE(lake[2] > lake[1] && shore[2] < shore[1]) << "lakes that the photograph blurs are painted in";
 }
 
 }  // namespace

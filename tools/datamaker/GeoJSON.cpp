@@ -1,5 +1,7 @@
 #include "datamaker/GeoJSON.h"
 
+#include <algorithm>
+
 #include "core/formats/JSONParser.h"
 #include "core/objects/BaseNull.h"
 #include "datamaker/sources.h"
@@ -85,13 +87,12 @@ std::vector<Ring> FeatureReader::ringsOf(BaseObject* coordinates) const {
     return rings;
 }
 
-std::string placeOfFeature(const std::string& path, int number) { return path + ", feature " + std::to_string(number); }
-
-/// Where a text that is no JSON goes wrong: in the first feature that can't be read on its own, or else in the file.
-std::string placeOfBadSyntax(const std::string& path, std::string_view text) {
+/// Where a text that is no JSON goes wrong: at the start of the first feature that can't be read on its own or lacks
+/// the comma before it, or else where the features end.
+std::size_t offsetOfBadSyntax(std::string_view text) {
     constexpr int depthOfFeatures = 2;  // within the collection and its list
-    int depth = 0, number = 0;
-    std::size_t start = 0;
+    int depth = 0;
+    std::size_t start = 0, endOfLast = 0;
     bool isInString = false;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char character = text[i];
@@ -101,10 +102,15 @@ std::string placeOfBadSyntax(const std::string& path, std::string_view text) {
         if ((character == '{' || character == '[') && depth++ == depthOfFeatures) start = i;
         if ((character != '}' && character != ']') || --depth != depthOfFeatures) continue;
         BaseAutoreleaseInstance pool;
-        ++number;
-        if (!JSONParser::parseJSON(str(text.substr(start, i + 1 - start)), false)) return placeOfFeature(path, number);
+        const bool lacksComma = endOfLast && text.substr(endOfLast, start - endOfLast).find(',') == text.npos;
+        if (lacksComma || !JSONParser::parseJSON(str(text.substr(start, i + 1 - start)), false)) return start;
+        endOfLast = i;
     }
-    return depth > depthOfFeatures ? placeOfFeature(path, number + 1) : path;
+    return depth > depthOfFeatures ? start : endOfLast;
+}
+
+std::string placeOfBadSyntax(const std::string& path, std::string_view text) {
+    return path + ", line " + std::to_string(1 + std::ranges::count(text.substr(0, offsetOfBadSyntax(text)), '\n'));
 }
 
 }  // namespace
@@ -121,7 +127,7 @@ std::vector<GeoJSONFeature> readGeoJSON(const std::string& path, GeoJSONGeometry
     int number = 0;
     for (BaseObject* item : *items) {
         BaseAutoreleaseInstance featurePool;
-        const FeatureReader reader(placeOfFeature(path, ++number));
+        const FeatureReader reader(path + ", feature " + std::to_string(++number));
         BaseDictionary* feature = orEmpty(cast<BaseDictionary>(item));
         ProtobufMessage* attributes =
             reader.attributesOf(feature->dictionaryForKey("properties"_S), str(messageClass.text));

@@ -2,6 +2,7 @@
 
 #include "datamaker/GeoJSON.h"
 #include "datamaker/Outline.h"
+#include "datamaker/Page.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
 #include "datamaker/sources.h"
@@ -15,10 +16,32 @@ static std::vector<BaseGeoPoint> withShortEdges(std::vector<BaseGeoPoint> ring) 
     return ring;
 }
 
-void writeAirspaces(const Sources& sources, const std::string& path) {
+static std::vector<GeoJSONFeature> readAirspaces(const Sources& sources) {
     ensureAeroMessagesRegistered();
-    auto airspaces =
-        readGeoJSON(sources.project + "/airspaces.geojson", GeoJSONGeometry::Polygons, Aero::Airspace::className);
+    return readGeoJSON(sources.project + "/airspaces.geojson", GeoJSONGeometry::Polygons, Aero::Airspace::className);
+}
+
+/// A box every few pixels. A line through a name is the lesser evil beside a symbol on it.
+static void addEdge(std::vector<BaseGeoPoint> ring, Page& page) {
+    constexpr double pixelsApart = 5, weight = 0.45;
+    const double step = pixelsApart * page.degreesPerPixel, reach = page.lod > 4 ? 5 : 3;
+    ring.push_back(ring.front());
+    BaseGeoPoint last;
+    for (const BaseGeoPoint& point : densified(ring, step / 2)) {
+        if (std::hypot(point.longitude - last.longitude, point.latitude - last.latitude) < step) continue;
+        page.add(point, Box::around(reach, reach), weight);
+        last = point;
+    }
+}
+
+void addAirspaceEdges(const Sources& sources, std::vector<Page>& pages) {
+    for (const GeoJSONFeature& airspace : readAirspaces(sources))
+        for (const auto& ring : airspace.rings)
+            for (const int lod : {4, 5, 6}) addEdge(ring, pages[lod]);
+}
+
+void writeAirspaces(const Sources& sources, const std::string& path) {
+    std::vector<GeoJSONFeature> airspaces = readAirspaces(sources);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("airspaces", "Airspaces"));

@@ -1,6 +1,8 @@
-// Sea, lakes, rivers and borders from Natural Earth.
+// Sea, lakes, rivers, borders and runways.
 
+#include "datamaker/aerodromes.h"
 #include "datamaker/databases.h"
+#include "datamaker/lakes.h"
 #include "datamaker/vectorTiles.h"
 #include "datamaker/water.h"
 #include "vectordataengine/messages/OSM.h"
@@ -11,6 +13,8 @@ namespace {
 using Kind = MapFeature::Kind;
 using Corners = Outline::Corners;
 using Shapes = std::vector<Shape>;
+
+constexpr int deepestLod = 6;
 
 /// The sources rank their shapes by the scale from which on a map should show them: the lower, the earlier.
 struct RankRange {
@@ -31,9 +35,27 @@ MapFeature featureOf(MapFeature feature, const Shapes& shapes, Corners corners, 
     return feature;
 }
 
-MapFeature water(const Sources& sources, ProtobufMessage* attributes, Water kind) {
-    return featureOf({Kind::Area, attributes}, readWater(sources, kind), Corners::Rounded,
+MapFeature seas(const Sources& sources, ProtobufMessage* attributes) {
+    return featureOf({Kind::Area, attributes}, readWater(sources, Water::Seas), Corners::Rounded,
                      [](const Shape&) { return true; });
+}
+
+void addLakes(const Sources& sources, std::vector<MapFeature>& features) {
+    auto* lake = make<OSM::Water>();  // without a name: the sources have none, or have lost its accented letters
+    lake->type = OSM::WaterType::lake;
+    const Lakes lakes = readLakes(sources);
+    const auto all = [](const Shape&) { return true; };
+    features.push_back(featureOf({Kind::Area, lake}, lakes.major, Corners::Rounded, all));
+    features.push_back(featureOf({Kind::Area, lake, {}, 3}, lakes.minor, Corners::Rounded, all));
+}
+
+MapFeature runways(const Sources& sources) {
+    auto* attributes = make<OSM::Highway>();
+    attributes->name = "runway"_S;
+    MapFeature feature{Kind::Lines, attributes, {}, deepestLod};
+    for (const PlacedWaypoint& aerodrome : readAerodromes(sources))
+        for (const auto& line : surveyedRunways(aerodrome)) feature.outlines.emplace_back(line, Corners::Sharp);
+    return feature;
 }
 
 void addRivers(const Sources& sources, std::vector<MapFeature>& features) {
@@ -91,16 +113,15 @@ VMap0::bnd_political_boundary_l* politicalBoundary(VMap0::Usage usage) {
 void writeBaseMap(const Sources& sources, const std::string& path) {
     ensureOSMMessagesRegistered();
     std::vector<MapFeature> features;
-    features.push_back(water(sources, make<OSM::Ocean>(), Water::Seas));
-    auto* lake = make<OSM::Water>();  // without a name: the source has lost the accented letters
-    lake->type = OSM::WaterType::lake;
-    features.push_back(water(sources, lake, Water::Lakes));
+    features.push_back(seas(sources, make<OSM::Ocean>()));
+    addLakes(sources, features);
     addRivers(sources, features);
     addStateBorders(sources, boundary(4, false), features);
     for (const bool onWater : {false, true})
         features.push_back(nationalBorders(sources, boundary(2, onWater), onWater));
+    features.push_back(runways(sources));
     TileSet tiles;
-    cutIntoTiles(features, 6, tiles);
+    cutIntoTiles(features, deepestLod, tiles);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("basemap", "Base map"));
@@ -113,7 +134,7 @@ void writeBorders(const Sources& sources, const std::string& path) {
     auto* ocean = make<VMap0::bnd_ocean_a>();
     ocean->feature = VMap0::FACC::BA040;
     std::vector<MapFeature> features;
-    features.push_back(water(sources, ocean, Water::Seas));
+    features.push_back(seas(sources, ocean));
     addStateBorders(sources, politicalBoundary(VMap0::Usage::Primary_1stOrder), features);
     features.push_back(nationalBorders(sources, politicalBoundary(VMap0::Usage::International), false));
 

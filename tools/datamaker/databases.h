@@ -8,6 +8,7 @@ struct Sources {
     std::string naturalEarth = "/usr/share/magics/10m/ne_10m_";
     std::string relief = "/usr/share/ferret-vis/data/etopo5.cdf";
     std::string picture = "/usr/share/marble/data/maps/earth/bluemarble/bluemarble.jpg";
+    std::string shorelines = "/usr/share/gmt-gshhg/binned_GSHHS_h.nc";
 };
 
 // Each of these writes one database, or throws and leaves none.
@@ -24,4 +25,5 @@ void writeBorders(const Sources& sources, const std::string& path);
 void writeBaseMap(const Sources& sources, const std::string& path);
 void writeTowns(const Sources& sources, const std::string& path);
 void writeTerrain(const Sources& sources, const std::string& path);
+/// Takes its shores from the base map, which must lie in the same folder as "layer_0.vtdb".
 void writeSatellitePicture(const Sources& sources, const std::string& path);

@@ -1,7 +1,7 @@
 // The minimum off-route altitude of each cell of one degree. The relief grid would make them dangerously low, since it
 // cuts summits off: they come from the highest ground of much larger cells instead.
 
-#include "datamaker/LabelledPlaces.h"
+#include "datamaker/Page.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
 #include "datamaker/sources.h"
@@ -30,6 +30,35 @@ int hundredsOfFeetAbove(double ground) {
     return static_cast<int>(std::ceil((feet + (feet > 5000 ? 2000 : 1000)) / 100));
 }
 
+/// As on paper charts: the thousands of feet, and the hundreds raised.
+BaseString* labelOf(int hundreds) {
+    constexpr const char* raised[] = {"⁰", "¹", "²", "³", "⁴", "⁵", "⁶", "⁷", "⁸", "⁹"};
+    return str(std::to_string(hundreds / 10) + raised[hundreds % 10]);
+}
+
+/// The map never hides these numbers for another label, so each is set where its cell has room: well inside the
+/// degree north-east of a corner, and in the middle where nothing is in the way.
+BaseGeoPoint freestSpot(const std::vector<Page>& pages, int west, int south) {
+    constexpr int steps = 12;
+    constexpr double step = 0.03, costOfStep = 2;
+    constexpr Box number = Box::around(21, 14);
+    const auto crowding = [&](const BaseGeoPoint& spot) {
+        return pages[4].crowding(spot, number) + pages[5].crowding(spot, number) + pages[6].crowding(spot, number) / 2;
+    };
+    const BaseGeoPoint middle{west + 0.5, south + 0.5};
+    BaseGeoPoint best = middle;
+    double leastCost = crowding(middle);
+    for (int up = -steps; up <= steps; ++up)
+        for (int right = -steps; right <= steps; ++right) {
+            const BaseGeoPoint spot{middle.longitude + right * step, middle.latitude + up * step};
+            double cost = costOfStep * std::hypot(right, up);
+            if (cost >= leastCost || (cost += crowding(spot)) >= leastCost) continue;
+            leastCost = cost;
+            best = spot;
+        }
+    return best;
+}
+
 }  // namespace
 
 void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
@@ -37,9 +66,10 @@ void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
     const std::string source = sources.project + "/highest-ground.tsv";
     const std::vector<TableRow> table = readTable(source);
     if (table.size() != rows) throw SourceError(source, "does not have 64 rows");
-    LabelledPlaces places;
-    addWaypoints(sources, places);
-    addTowns(sources, places);
+    std::vector<Page> pages = emptyPages();
+    addWaypoints(sources, pages);
+    addAirspaceEdges(sources, pages);
+    addTowns(sources, pages);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("mora", "Minimum off-route altitudes"));
@@ -49,9 +79,9 @@ void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
             BaseAutoreleaseInstance pool;
             const int hundreds = hundredsOfFeetAbove(highestGround(table, west, south));
             auto* cell = make<Aero::Mora>();
-            cell->label = BaseString::stringWithInt(hundreds);
+            cell->label = labelOf(hundreds);
             cell->safe_altitude = static_cast<float>(hundreds * 100 * metresPerFoot);
-            database.addPoint(places.freestSpot(west, south), cell);
+            database.addPoint(freestSpot(pages, west, south), cell);
         }
     database.finish();
 }

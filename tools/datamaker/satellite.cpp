@@ -4,6 +4,7 @@
 #include "core/images/BaseImage.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "datamaker/TileSet.h"
+#include "datamaker/WaterCover.h"
 #include "datamaker/WorldGrid.h"
 #include "datamaker/databases.h"
 #include "datamaker/etc2.h"
@@ -14,14 +15,14 @@ namespace {
 
 using Picture = WorldGrid<3>;
 
-/// The first level already holds all that the picture shows. Deeper ones are there because a tile can be cut out of an
-/// ancestor only while a block of it is left: eight levels further down.
+/// The first level already holds all that the photograph shows. Deeper ones have sharper shores, and a tile can be cut
+/// out of an ancestor only while a block of it is left: eight levels further down.
 constexpr uint32_t side = 1024;
-constexpr int deepestLod = 2, deepestLodOfAlps = 4;
+constexpr int deepestLod = 2, deepestLodOfAlps = 5;
 
 /// As through a thin haze: woods are almost black in the source, and blue and black lines would be lost on them.
 float lightened(uint8_t value) {
-    constexpr float haze = 40;
+    constexpr float haze = 52;
     return std::lerp(haze, 255.0f, std::pow(value / 255.0f, 0.85f));
 }
 
@@ -51,8 +52,19 @@ std::vector<Retained<TileCubic>> tilesToMake() {
     return tiles;
 }
 
+/// The photograph blurs a shore over 15 km. Water that has the colour of the land beside it is painted over; the deep
+/// sea, shallows and ice stay as they are.
+Picture::Value withWater(Picture::Value colour, float cover) {
+    constexpr Picture::Value water = {78, 108, 146};
+    const float landLike = std::clamp((std::max(colour[0], colour[1]) - colour[2] + 25) / 20, 0.0f, 1.0f);
+    const float iceLike = std::clamp((std::ranges::min(colour) - 150) / 40, 0.0f, 1.0f);
+    for (std::size_t i = 0; i < colour.size(); ++i)
+        colour[i] = std::lerp(colour[i], water[i], cover * landLike * (1 - iceLike));
+    return colour;
+}
+
 /// A header of 52 bytes, then the blocks in rows from the tile's edge where v is highest.
-BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture) {
+BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture, const WaterCover& water) {
     auto* texture = make<BaseMutableBuffer>();
     constexpr uint32_t version = 0x03525650, withoutAlpha = 22;
     for (const uint32_t word : {version, 0u, withoutAlpha, 0u, 0u, 0u, side, side, 1u, 1u, 1u, 1u, 0u}) {
@@ -64,8 +76,10 @@ BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture) {
         for (uint32_t left = 0; left < side; left += 4) {
             PixelBlock pixels;
             for (uint32_t i = 0; i < 16; ++i) {
-                const BasePointT<double> local{(left + i % 4 + 0.5) / side, 1 - (top + i / 4 + 0.5) / side};
-                pixels[i] = picture.at(tile->cartesianPointForLocalPoint(local).toGeoPoint());
+                const uint32_t x = left + i % 4, y = side - 1 - (top + i / 4);
+                const BasePointT<double> local{(x + 0.5) / side, (y + 0.5) / side};
+                pixels[i] =
+                    withWater(picture.at(tile->cartesianPointForLocalPoint(local).toGeoPoint()), water.at(x, y));
             }
             uint8_t bytes[8];
             byteOrder::writeLittleEndian(encodeETC2(pixels), bytes);
@@ -80,8 +94,13 @@ BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture) {
 void writeSatellitePicture(const Sources& sources, const std::string& path) {
     const Picture picture = readPicture(sources.picture);
     const auto wanted = tilesToMake();
+    const std::string baseMapPath = path.substr(0, path.rfind('/')) + "/layer_0.vtdb";
+    const Retained<SQLWrapper> baseMap = SQLWrapper::open(str(baseMapPath), SQLMode::ReadOnly);
+    if (!baseMap) throw SourceError(baseMapPath, "can't be read");
     TileSet tiles;
-    forEachInParallel(wanted.size(), [&](std::size_t i) { tiles.add(wanted[i], textureOf(wanted[i], picture)); });
+    forEachInParallel(wanted.size(), [&](std::size_t i) {
+        tiles.add(wanted[i], textureOf(wanted[i], picture, WaterCover(baseMap, wanted[i], side)));
+    });
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("satellite", "Satellite picture"));

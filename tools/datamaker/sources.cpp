@@ -35,6 +35,12 @@ double TableRow::number(std::size_t column) const {
     return scanned->value;
 }
 
+BaseGeoPoint TableRow::position(std::size_t column) const {
+    const BaseGeoPoint point{number(column + 1), number(column)};
+    if (std::abs(point.longitude) > 180 || std::abs(point.latitude) > 90) reject("the position is not on the Earth");
+    return point;
+}
+
 std::vector<TableRow> readTable(const std::string& path) {
     std::vector<TableRow> rows;
     std::istringstream lines(contentsOfSource(path));

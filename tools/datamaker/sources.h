@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "core/geometry/BaseGeoPoint.h"
+
 /// A source file that is missing or malformed.
 class SourceError : public std::runtime_error {
 public:
@@ -21,6 +23,8 @@ public:
     std::size_t size() const { return cells.size(); }
     const std::string& text(std::size_t column) const;
     double number(std::size_t column) const;
+    /// The latitude, and in the next column the longitude.
+    BaseGeoPoint position(std::size_t column) const;
     [[noreturn]] void reject(const std::string& fault) const { throw SourceError(place, fault); }
 
 private:

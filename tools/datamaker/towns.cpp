@@ -1,40 +1,120 @@
-// Towns from Natural Earth: the deeper the level, the smaller the towns that it holds.
+// The towns of each level: as many as have room, with their names clear of the aeronautical content.
 
-#include "datamaker/LabelledPlaces.h"
-#include "datamaker/Shapefile.h"
+#include <algorithm>
+
+#include "datamaker/Page.h"
 #include "datamaker/TileSet.h"
-#include "datamaker/databases.h"
+#include "datamaker/townList.h"
 #include "vectordataengine/messages/Geo.h"
 #include "writer/TileBuilder.h"
 
 namespace {
 
-/// For each level the last rank that it shows.
-constexpr int lastRanks[] = {1, 3, 4, 7, 9, 99};
-
 /// Units across a face, at every level: a town that keeps its very position is not faded out and in again.
-constexpr int64_t faceExtent = 1 << 20;
+constexpr int64_t faceExtent = 1 << 22;
 
-Geo::Locality* localityOf(const Shape& town) {
+constexpr Box dot = Box::around(5, 5);
+
+/// Where a name stands. That is above the dot, or else it is a feature of its own and ends at its position.
+struct Name {
+    BaseGeoPoint position;
+    Box box;
+    bool isApart;
+    double cost;
+};
+
+struct SetTown {
+    const Town* town;
+    Name name;
+};
+
+/// Sets the towns of one page, the most important first.
+class Typesetter {
+public:
+    explicit Typesetter(Page& page) : page(page), townsAlone(page.lod) {}
+
+    /// False when there is no room. One that is required takes what there is.
+    bool set(const Town& town, bool isRequired) {
+        constexpr double worstCost = 400;
+        constexpr Box elbowRoom = Box::around(22, 14);
+        const Name name = bestName(town);
+        if (!isRequired && (name.cost > worstCost || townsAlone.crowding(town.position, elbowRoom) > 0)) return false;
+        for (Page* target : {&page, &townsAlone}) {
+            target->add(town.position, dot);
+            target->add(name.position, name.box);
+        }
+        towns.push_back({&town, name});
+        return true;
+    }
+
+    std::vector<SetTown> towns;
+
+private:
+    Name bestName(const Town& town) const {
+        const auto letters = std::ranges::count_if(town.name, [](char byte) { return (byte & 0xC0) != 0x80; });
+        const double width = 4 + static_cast<double>(letters) * (town.population >= 300'000 ? 7.8 : 7);
+        const auto costOf = [&](const BaseGeoPoint& position, const Box& box) {
+            return page.crowding(position, box) + 20 * townsAlone.crowding(position, box);
+        };
+        const Box above{-width / 2, 5, width / 2, 22}, before{-width, -9, 0, 7};
+        Name best{town.position, above, false, costOf(town.position, above)};
+        // A name that stands apart drifts from its dot as one comes closer, and the deepest level serves all below it.
+        if (page.lod == deepestPage) return best;
+
+        const std::pair<double, double> ends[] = {{-6, 0},         {-2, 10},         {-2, -9},        {-12, 0},
+                                                  {-9, 10},        {-9, -9},         {-17, 0},        {-24, 0},
+                                                  {-20, -8},       {-14, 18},        {-12, -18},      {width / 2, -11},
+                                                  {width / 2, 20}, {width / 2, -19}, {width / 2, 28}, {width / 2, -27}};
+        for (const auto& [right, up] : ends) {
+            const BaseGeoPoint position = page.beside(town.position, right, up);
+            const double gap = std::hypot(std::min(right, 0.0), std::max(std::abs(up) - 6, 0.0));
+            const double cost = 20 + gap * gap / 2 + costOf(position, before);
+            if (cost < best.cost) best = {position, before, true, cost};
+        }
+        return best;
+    }
+
+    Page& page;
+    Page townsAlone;
+};
+
+/// For each page. A town that one level shows stays on the deeper ones.
+std::vector<std::vector<SetTown>> setTowns(const std::vector<Town>& towns, std::vector<Page>& pages) {
+    std::vector<std::vector<SetTown>> levels;
+    std::vector<bool> isShown(towns.size());
+    for (Page& page : pages) {
+        Typesetter typesetter(page);
+        for (std::size_t i = 0; i < towns.size(); ++i)
+            if (isShown[i]) typesetter.set(towns[i], true);
+        for (std::size_t i = 0; i < towns.size(); ++i)
+            if (!isShown[i] && towns[i].firstLod <= page.lod) isShown[i] = typesetter.set(towns[i], false);
+        levels.push_back(std::move(typesetter.towns));
+    }
+    return levels;
+}
+
+Geo::Locality* localityOf(const Town& town, bool hasDot, bool hasName) {
     auto* locality = make<Geo::Locality>();
-    const bool hasLostLetters = town.text("name").find('?') != std::string::npos;
-    locality->name = str(town.text(hasLostLetters ? "nameascii" : "name"));
-    locality->population = static_cast<uint32_t>(std::max(0.0, town.number("pop_max")));
-    locality->type = locality->population >= 100000  ? Geo::LocalityType::city
-                     : locality->population >= 10000 ? Geo::LocalityType::town
-                                                     : Geo::LocalityType::village;
+    if (hasName) locality->name = str(town.name);
+    locality->hidden = !hasDot;
+    locality->population = town.population;
+    locality->type = town.population >= 100000  ? Geo::LocalityType::city
+                     : town.population >= 10000 ? Geo::LocalityType::town
+                                                : Geo::LocalityType::village;
     return locality;
 }
 
-void addLevel(int lod, const std::vector<Shape>& towns, TileSet& tiles) {
+void addLevel(int lod, const std::vector<SetTown>& towns, TileSet& tiles) {
     std::map<uint64_t, TileBuilder> builders;
-    for (const Shape& town : towns) {
-        if (town.number("scalerank") > lastRanks[lod]) continue;
-        BaseAutoreleaseInstance pool;
-        const BaseGeoPoint position = town.parts[0][0];
+    const auto add = [&](Geo::Locality* locality, const BaseGeoPoint& position) {
         auto* tile = make<TileCubic>(position.toCartesian().toCubic(anyFace), lod);
         TileBuilder& builder = builders.try_emplace(tile->packedId(), tile, faceExtent >> lod).first->second;
-        builder.addPoint(localityOf(town), builder.pointAt(position));
+        builder.addPoint(locality, builder.pointAt(position));
+    };
+    for (const auto& [town, name] : towns) {
+        BaseAutoreleaseInstance pool;
+        add(localityOf(*town, true, !name.isApart), town->position);
+        if (name.isApart) add(localityOf(*town, false, true), name.position);
     }
     for (TileCubic* tile : tilesOfLevel(lod)) {
         BaseAutoreleaseInstance pool;
@@ -43,22 +123,19 @@ void addLevel(int lod, const std::vector<Shape>& towns, TileSet& tiles) {
     }
 }
 
-std::vector<Shape> readTowns(const Sources& sources) {
-    return readShapefile(sources.naturalEarth + "populated_places_simple",
-                         {"name", "nameascii", "pop_max", "scalerank"});
-}
-
 }  // namespace
 
-void addTowns(const Sources& sources, LabelledPlaces& places) {
-    for (const Shape& town : readTowns(sources)) places.add(town.parts[0][0], 4);
-}
+void addTowns(const Sources& sources, std::vector<Page>& pages) { setTowns(readTowns(sources), pages); }
 
 void writeTowns(const Sources& sources, const std::string& path) {
     ensureGeoMessagesRegistered();
-    const std::vector<Shape> towns = readTowns(sources);
+    std::vector<Page> pages = emptyPages();
+    addWaypoints(sources, pages);
+    addAirspaceEdges(sources, pages);
+    const std::vector<Town> towns = readTowns(sources);
+    const auto levels = setTowns(towns, pages);
     TileSet tiles;
-    for (int lod = 0; lod < static_cast<int>(std::size(lastRanks)); ++lod) addLevel(lod, towns, tiles);
+    for (const Page& page : pages) addLevel(page.lod, levels[page.lod], tiles);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("towns", "Towns"));

@@ -1,156 +1,112 @@
-// The aerodromes of the world with their runways, and the waypoints of a GeoJSON file.
+// The aerodromes of the world and the waypoints of a GeoJSON file, each from the level on that has room for it.
+
+#include <algorithm>
 
 #include "datamaker/GeoJSON.h"
-#include "datamaker/LabelledPlaces.h"
+#include "datamaker/Page.h"
 #include "datamaker/TileSet.h"
-#include "datamaker/databases.h"
+#include "datamaker/aerodromes.h"
 #include "datamaker/sources.h"
-#include "geography/geodesy/GeoCalculus.h"
-#include "vectordataengine/messages/Aero.h"
-#include "writer/TileBuilder.h"
 
 namespace {
 
-using Aero::SurfaceType;
 using Aero::WaypointType;
 
-constexpr double metresPerFoot = 0.3048;
+/// For each weight the level from which on it is shown, and how long an aerodrome may have to wait for room.
+constexpr struct { int first, latest; } levels[] = {{5, 7}, {4, 6}, {2, 2}};
 
-/// For each weight the level from which on it is shown.
-constexpr int firstLods[] = {5, 4, 2};
-
-struct PlacedWaypoint {
-    BaseGeoPoint position;
-    Retained<Aero::Waypoint> attributes;
+struct Entry : PlacedWaypoint {
+    int firstLod, latestLod;
 };
 
-BaseGeoPoint positionIn(const TableRow& row, std::size_t column) {
-    const BaseGeoPoint position{row.number(column + 1), row.number(column)};
-    if (std::abs(position.longitude) > 180 || std::abs(position.latitude) > 90)
-        row.reject("the position is not on the Earth");
-    return position;
+bool isRadioAid(WaypointType type) { return type >= WaypointType::DME && type <= WaypointType::Vortac; }
+
+/// Its symbol, and its code where that is shown.
+std::vector<Box> boxesOf(const Aero::Waypoint& waypoint, int lod) {
+    const double width = 9.5 * orEmpty(waypoint.idtext.get())->length();
+    if (lod == 2) return {Box::around(4, 4)};
+    if (lod == 3) return {Box::around(4, 4), {3, -16, 6 + 0.8 * width, -2}};
+    if (isRadioAid(waypoint.type)) return {Box::around(10, 10), {-15 - width, -16, -10, 16}};
+    if (waypoint.type == WaypointType::Helipad && lod < 6) return {};
+    if (waypoint.type != WaypointType::Airport) return {Box::around(9, 9), {9, -18, 12 + width, 16}};
+
+    const Box code{9, -18, 12 + width, -2}, weatherSign{7, 5, 23, 21};
+    if (waypoint.weight > 0 && lod > 4) return {Box::around(12, 12), code, weatherSign};
+    if (waypoint.weight > 0 || waypoint.main_orientation || lod > 5) return {Box::around(12, 12), code};
+    return {Box::around(10, 10)};
 }
 
-template <class Value>
-Value valueNamed(const std::map<std::string, Value>& values, const TableRow& row, std::size_t column) {
-    const auto found = values.find(row.text(column));
-    if (found == values.end()) row.reject("\"" + row.text(column) + "\" is unknown");
-    return found->second;
+void put(const Entry& entry, Page& page) {
+    constexpr double weight = 6;
+    for (const Box& box : boxesOf(*entry.attributes, page.lod)) page.add(entry.position, box, weight);
 }
 
-PlacedWaypoint aerodromeOf(const TableRow& row) {
-    static const std::map<std::string, std::pair<WaypointType, uint32_t>> typesAndWeights = {
-        {"large", {WaypointType::Airport, 2}},         {"medium", {WaypointType::Airport, 1}},
-        {"small", {WaypointType::Airport, 0}},         {"heli", {WaypointType::Helipad, 0}},
-        {"seaplane", {WaypointType::SeaplaneBase, 0}}, {"balloon", {WaypointType::BalloonField, 0}}};
-    auto* aerodrome = make<Aero::Waypoint>();
-    aerodrome->idtext = str(row.text(0));
-    std::tie(aerodrome->type, aerodrome->weight) = valueNamed(typesAndWeights, row, 1);
-    aerodrome->elevation = static_cast<float>(row.number(4) * metresPerFoot);
-    aerodrome->name = str(row.text(5));
-    return {positionIn(row, 2), aerodrome};
+float longestRunway(const Entry& entry) {
+    float longest = 0;
+    for (const auto* runway : ItemsOf<Aero::Runway>(entry.attributes->runways))
+        longest = std::max(longest, runway->length);
+    return longest;
 }
 
-Aero::Threshold* thresholdAt(const BaseGeoPoint& position, const std::string& name) {
-    auto* threshold = make<Aero::Threshold>();
-    threshold->identifier = str(name);
-    threshold->location = position.toCartesian().toCubic(anyFace).mortonID();
-    return threshold;
-}
-
-/// From the ends where both are known; else the second lies where heading and length lead.
-void addEnds(const TableRow& row, Aero::Runway* runway) {
-    constexpr std::size_t first = 5, second = 9;
-    const bool hasBoth = row.size() > second;
-    const BaseGeoPoint start = positionIn(row, first + 2);
-    double heading = row.number(first + 1), distance = 0, bearing = 0;
-    BaseGeoPoint end;
-    if (hasBoth) {
-        end = positionIn(row, second + 2);
-        GeoCalculus::inverseGeodetic(start, end, &distance, &bearing);
-        const bool endsAreTrusted = distance > runway->length / 2 && distance < runway->length * 2;
-        if (endsAreTrusted) heading = bearing;
-    } else {
-        GeoCalculus::directGeodetic(start, runway->length, heading, &end);
+/// Holds back what would stand on something more important, or hide its code.
+void waitForRoom(std::vector<Entry>& entries, int lod) {
+    Page page(lod);
+    for (Entry& entry : entries) {
+        if (entry.firstLod > lod) continue;
+        const auto isCrowded = [&](const Box& box) { return page.crowding(entry.position, box) > 0; };
+        if (entry.firstLod == lod && lod < entry.latestLod &&
+            std::ranges::any_of(boxesOf(*entry.attributes, lod), isCrowded))
+            ++entry.firstLod;
+        // A lesser field must not take the place of an airport that waits.
+        if (entry.firstLod <= lod || (lod >= levels[0].first && entry.attributes->weight > 0)) put(entry, page);
     }
-    runway->left_threshold = thresholdAt(start, row.text(first));
-    runway->right_threshold = thresholdAt(end, hasBoth ? row.text(second) : "");
-    runway->identifier = str(hasBoth ? row.text(first) + "/" + row.text(second) : row.text(first));
-    // North is 360, since 0 means that the direction is not known.
-    runway->orientation = runway->geo_orientation = static_cast<uint32_t>((std::lround(heading) + 359) % 360 + 1);
 }
 
-Aero::Runway* runwayOf(const TableRow& row) {
-    static const std::map<std::string, SurfaceType> surfaces = {
-        {"", SurfaceType::Unknown},          {"metal", SurfaceType::Unknown}, {"asphalt", SurfaceType::Asphalt},
-        {"concrete", SurfaceType::Concrete}, {"grass", SurfaceType::Grass},   {"gravel", SurfaceType::Gravel},
-        {"dirt", SurfaceType::Dirt},         {"water", SurfaceType::Water}};
-    auto* runway = make<Aero::Runway>();
-    runway->length = static_cast<float>(row.number(1) * metresPerFoot);
-    runway->width = static_cast<float>(row.number(2) * metresPerFoot);
-    runway->surface_type = valueNamed(surfaces, row, 3);
-    runway->lighted = row.number(4) != 0;
-    if (row.size() > 5) addEnds(row, runway);
-    return runway;
-}
-
-/// That of the longest runway whose direction is known.
-uint32_t mainOrientation(const Aero::Waypoint* aerodrome) {
-    const Aero::Runway* longest = nullptr;
-    for (const auto* runway : ItemsOf<Aero::Runway>(aerodrome->runways))
-        if (runway->orientation && (!longest || runway->length > longest->length)) longest = runway;
-    return longest ? longest->orientation : 0;
-}
-
-std::vector<PlacedWaypoint> readAerodromes(const std::string& path) {
-    std::vector<PlacedWaypoint> aerodromes;
-    for (const TableRow& row : readTable(path)) {
-        BaseAutoreleaseInstance pool;
-        const bool isRunway = row.text(0).empty() && row.text(1).find_first_of("0123456789") != std::string::npos;
-        if (!isRunway) {
-            aerodromes.push_back(aerodromeOf(row));
-            continue;
-        }
-        if (aerodromes.empty()) row.reject("a runway comes before the first aerodrome");
-        Aero::Waypoint* aerodrome = aerodromes.back().attributes;
-        append(aerodrome->runways, runwayOf(row));
-        aerodrome->main_orientation = mainOrientation(aerodrome);
+/// The most important first.
+std::vector<Entry> readWaypoints(const Sources& sources) {
+    std::vector<Entry> entries;
+    for (const PlacedWaypoint& aerodrome : readAerodromes(sources)) {
+        const auto [first, latest] = levels[aerodrome.attributes->weight];
+        entries.push_back({aerodrome, first, latest});
     }
-    return aerodromes;
-}
-
-std::vector<PlacedWaypoint> readWaypoints(const Sources& sources) {
-    ensureAeroMessagesRegistered();
-    std::vector<PlacedWaypoint> waypoints = readAerodromes(sources.project + "/airports.tsv");
     for (const auto& feature :
          readGeoJSON(sources.project + "/waypoints.geojson", GeoJSONGeometry::Points, Aero::Waypoint::className)) {
-        waypoints.push_back({feature.rings[0][0], cast<Aero::Waypoint>(feature.attributes)});
-        if (waypoints.back().attributes->weight >= std::size(firstLods))
-            throw SourceError(feature.place, "has a weight above 2");
+        auto* waypoint = cast<Aero::Waypoint>(feature.attributes);
+        if (waypoint->weight >= std::size(levels)) throw SourceError(feature.place, "has a weight above 2");
+        const int first = levels[waypoint->weight].first;
+        entries.push_back({{feature.rings[0][0], waypoint}, first, first});
     }
-    return waypoints;
+    // What never waits comes before the small fields, and after the airports: their codes are the narrower, and win.
+    std::ranges::stable_sort(entries, std::greater(), [](const Entry& entry) {
+        const bool isAirport = entry.attributes->type == WaypointType::Airport;
+        return std::tuple(isAirport ? entry.attributes->weight : 0, -entry.latestLod, isAirport, longestRunway(entry));
+    });
+    for (int lod = levels[1].first; lod < levels[0].latest; ++lod) waitForRoom(entries, lod);
+    return entries;
 }
 
 }  // namespace
 
-void addWaypoints(const Sources& sources, LabelledPlaces& places) {
-    // The small ones show only in closer views, where everything takes less ground.
-    for (const auto& [position, attributes] : readWaypoints(sources))
-        places.add(position, attributes->weight > 0 ? 8 : 1);
+void addWaypoints(const Sources& sources, std::vector<Page>& pages) {
+    for (const Entry& entry : readWaypoints(sources))
+        for (Page& page : pages)
+            if (entry.firstLod <= page.lod) put(entry, page);
 }
 
 void writeWaypoints(const Sources& sources, const std::string& path) {
     // The weight is a constant of each table. The rows have it too, since the style sheet sees only them.
-    std::vector<PlacedWaypoint> tables[std::size(firstLods)];
-    for (const PlacedWaypoint& waypoint : readWaypoints(sources))
-        tables[waypoint.attributes->weight].push_back(waypoint);
+    std::map<std::pair<uint32_t, int>, std::vector<PlacedWaypoint>> tables;
+    for (const Entry& entry : readWaypoints(sources))
+        tables[{entry.attributes->weight, entry.firstLod}].push_back(entry);
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("waypoints", "Aerodromes and waypoints"));
-    for (std::size_t weight = 0; weight < std::size(tables); ++weight) {
-        database.addPointTable(str("waypoints_" + std::to_string(weight)), Aero::Waypoint::className,
-                               Dict("min_lod"_S, firstLods[weight], "constant_fields"_S, Dict("weight"_S, weight)));
-        for (const auto& [position, attributes] : tables[weight]) database.addPoint(position, attributes);
+    for (const auto& [key, waypoints] : tables) {
+        const auto [weight, lod] = key;
+        const std::string later = lod == levels[weight].first ? "" : "_from_" + std::to_string(lod);
+        database.addPointTable(str("waypoints_" + std::to_string(weight) + later), Aero::Waypoint::className,
+                               Dict("min_lod"_S, lod, "constant_fields"_S, Dict("weight"_S, weight)));
+        for (const auto& [position, attributes] : waypoints) database.addPoint(position, attributes);
     }
     database.finish();
 }

@@ -36,7 +36,7 @@ private:
 /// white they take a style's colour, where they are grey its outline colour, and where they are black nothing shows.
 namespace shade {
 constexpr Colour ink = rgb(0xFFFFFF), halo = rgb(0x808080), clear = rgb(0x000000);
-constexpr Colour veil = rgb(0x505050);  ///< a halo that lets the ground shine through
+constexpr Colour veil = rgb(0x161616);  ///< a halo that lets the ground shine through
 }  // namespace shade
 
 /// A square template with a halo around the ink, which sets it off from any ground. The `paper` is filled with the

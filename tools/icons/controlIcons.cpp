@@ -32,7 +32,7 @@ struct Coast {
     Shape river = face & line({{-28, -2}, {-17, -1}, {-9, -6}, {-3, -6}, {8, -13}}, 2.2);
 
     Picture framed() const {
-        return Picture(64, 64).fill(face.grown(3.6), {0, 0, 0, 0.3}).fill(face.grown(2.6), rgb(0xA8ADB4));
+        return Picture(64, 64).fill(face.grown(3.6), {0, 0, 0, 0.3}).fill(face.grown(2.6), rgb(0x6C727A));
     }
 };
 

@@ -60,9 +60,6 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
         {R"("type": "Zone")", triangle, R"("Zone" is no value for "type")"},
         {R"("upper_alt": "FL95")", triangle, R"("FL95" is no value for "upper_alt")"},
         {"", R"({"type": "Point", "coordinates": [8, 47]})", "is no polygon"},
-        {R"("lower_desc": "\"}" "lower_alt": 0)", triangle, "is no valid JSON"},
-        {R"("lower_desc": "GND)", triangle, "is no valid JSON"},
-        {"", polygon("[[8,47], [9,47], [9,48"), "is no valid JSON"},
         {"", polygon(""), "lacks coordinates"},
         {"", polygon("[[8,47], [9,47], [9,48], [8,48]]"), "has a ring that is not closed"},
         {"", polygon("[[8,47], [47,98], [9,48], [8,47]]"), "has a position that is not on the Earth"},
@@ -72,8 +69,20 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
         writeSource("airspaces.geojson", airspacesWith(c.properties, c.geometry));
         EXPECT_EQ(errorOf(writeAirspaces), "airspaces.geojson, feature 2: " + c.error);
     }
-    writeSource("airspaces.geojson", R"({"features": [)");
-    EXPECT_EQ(errorOf(writeAirspaces), "airspaces.geojson: is no valid JSON");
+}
+
+TEST_F(DataMaker, BrokenJSONIsNamedByItsLine) {
+    const char* const thirdLines[] = {
+        R"(,{"properties": {"lower_desc": "\"}" "lower_alt": 0}}]})",
+        R"(,{"properties": {"lower_desc": "GND}}]})",
+        R"(,{"geometry": {"coordinates": [[[8,47], [9,48]}}]})",
+        R"({"properties": {}}]})",
+        R"(,{"properties": {}})",
+    };
+    for (const char* line : thirdLines) {
+        writeSource("airspaces.geojson", std::string("{\"features\": [\n{\"properties\": {}}\n") + line + "\n");
+        EXPECT_EQ(errorOf(writeAirspaces), "airspaces.geojson, line 3: is no valid JSON") << line;
+    }
 }
 
 TEST_F(DataMaker, MalformedLineIsNamed) {
