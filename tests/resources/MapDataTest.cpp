@@ -201,9 +201,9 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
 }
 
 TEST_F(MapData, LargeTownsComeFirst) {
-    const auto townsAround = [](int lod) {
+    const auto townsAround = [](int lod, BaseGeoPoint position = {8.55, 47.38}) {
         std::set<std::string> names;
-        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt({8.55, 47.38}, lod)));
+        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt(position, lod)));
         for (BaseBuffer* bytes : *tile->sections->objectAtIndex(0)->attributes)
             names.insert(orEmpty(parseProtobufMessage<Geo::Locality>(bytes)->name.get())->utf8());
         return names;
@@ -211,8 +211,8 @@ TEST_F(MapData, LargeTownsComeFirst) {
     EXPECT_TRUE(townsAround(2).contains("Zürich"));
     EXPECT_FALSE(townsAround(2).contains("Zug"));
     EXPECT_TRUE(townsAround(5).contains("Zug"));
-    EXPECT_FALSE(townsAround(5).contains("Bülach"));
-    EXPECT_TRUE(townsAround(7).contains("Bülach"));
+    EXPECT_FALSE(townsAround(5, {8.54, 47.52}).contains("Bülach"));
+    EXPECT_TRUE(townsAround(7, {8.54, 47.52}).contains("Bülach"));
 }
 
 using SatellitePicture = OffscreenGL;

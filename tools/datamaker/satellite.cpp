@@ -55,7 +55,7 @@ std::vector<Retained<TileCubic>> tilesToMake() {
 /// The photograph blurs a shore over 15 km. Water that has the colour of the land beside it is painted over; the deep
 /// sea, shallows and ice stay as they are.
 Picture::Value withWater(Picture::Value colour, float cover) {
-    constexpr Picture::Value water = {78, 108, 146};
+    constexpr Picture::Value water = {80, 126, 182};
     const float landLike = std::clamp((std::max(colour[0], colour[1]) - colour[2] + 25) / 20, 0.0f, 1.0f);
     const float iceLike = std::clamp((std::ranges::min(colour) - 150) / 40, 0.0f, 1.0f);
     for (std::size_t i = 0; i < colour.size(); ++i)

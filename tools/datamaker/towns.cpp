@@ -36,7 +36,7 @@ public:
     /// False when there is no room. One that is required takes what there is.
     bool set(const Town& town, bool isRequired) {
         constexpr double worstCost = 400;
-        constexpr Box elbowRoom = Box::around(22, 14);
+        constexpr Box elbowRoom = Box::around(22, 11);
         const Name name = bestName(town);
         if (!isRequired && (name.cost > worstCost || townsAlone.crowding(town.position, elbowRoom) > 0)) return false;
         for (Page* target : {&page, &townsAlone}) {

@@ -65,6 +65,7 @@ protected:
             for (const auto& [key, value] : *keys->dictionaryForKey(filter)) {
                 const auto* field = codec->getDefinition(className).fieldNamed(cast<BaseString>(key));
                 ASSERT_TRUE(field) << cast<BaseString>(key)->utf8();
+                if (field->second.type == protobuf::FieldType::String) continue;
                 for (auto* name : ItemsOf<BaseString>(cast<BaseArray>(value) ? cast<BaseArray>(value) : Array(value)))
                     EXPECT_TRUE(name->hasPrefix("/"_S) ||
                                 codec->enumerationForName(field->second.typeName).numberForName(name))
