@@ -1,3 +1,4 @@
+#include "core/objects/WeakRefObject.h"
 #include "core/values/Base64.h"
 #include "fixtures/ScenePicture.h"
 #include "geography/tiles/TileCubic.h"
@@ -205,6 +206,24 @@ TEST_F(TakeOver, AnIconComesFromItsKeyOrIsAPlaceholderAndTurnsWithTheMapIfOrient
     EXPECT_EQ(show({pointingEast}).at(143, 128), Picture::red);
     scene->setCameraMatrix(scene->cameraMatrix() * VEMatrix4d::rotationZ(-90));  // east at the top
     EXPECT_EQ(frame().at(128, 143), Picture::red);
+}
+
+TEST_F(TakeOver, IconsOutliveANewStyleUntilEditsOfItsColoursHaveMadeTooMany) {
+    MapTextures textures;
+    const auto iconAfterReload = [&](int color) {
+        const BaseAutoreleaseInstance pool;
+        textures.styleReloaded();
+        return Weak(textures.icon(formatted("airport@D2x.png|%08x", color)));
+    };
+    const Weak first = iconAfterReload(0);
+    const auto isFirstKept = [&] {
+        const BaseAutoreleaseInstance pool;
+        return first.get() != nullptr;
+    };
+    iconAfterReload(1);
+    EXPECT_TRUE(isFirstKept());
+    for (int color = 2; color < 500; ++color) iconAfterReload(color);
+    EXPECT_FALSE(isFirstKept());
 }
 
 TEST_F(TakeOver, BothLabelsOfAPointGoToTheirOwnLayerAndStayThroughAReload) {

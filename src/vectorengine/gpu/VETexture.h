@@ -42,6 +42,9 @@ public:
     /// From a PNG or JPEG file in Base64; a new texture each time.
     static VETexture* textureWithBase64(BaseString* text);
     static void prepareForBase64(BaseString* text);
+    /// Forgets all textures and images that are kept by key, once they are more than a few style sheets need. Every
+    /// edit of a sheet's colours makes new keys. Tells whether it has.
+    static bool forgetKeysIfTooMany();
 
     const int32_t width, height;  ///< texels
     const int32_t channelCount;   ///< bytes a texel; 0 when it is compressed

@@ -70,6 +70,16 @@ void VETexture::prepareForBase64(BaseString* text) {
     prepareImage(text, [](BaseString* file) { return decodedForTexture(base64DecodeString(file), nullptr); });
 }
 
+bool VETexture::forgetKeysIfTooMany() {
+    constexpr uint32_t enoughKeys = 400;
+    auto* textures = sharedInstance<TextureCache>();
+    auto* images = sharedInstance<PreparedImages>();
+    if (textures->count() <= enoughKeys && images->count() <= enoughKeys) return false;
+    textures->removeAllObjects();
+    images->removeAllObjects();
+    return true;
+}
+
 VETexture* VETexture::textureWithBase64(BaseString* text) {
     BaseImage* prepared = takePreparedImage(text);
     return prepared ? textureWithImage(prepared) : textureWithEncodedImage(base64DecodeString(text));

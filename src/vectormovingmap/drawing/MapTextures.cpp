@@ -96,7 +96,10 @@ VETexture* MapTextures::labelTab(const VectorEngineStyledPolygonData::OutlineLab
     }));
 }
 
-void MapTextures::forgetLabelTabs() { labelTabTextures_->removeAllObjects(); }
+void MapTextures::styleReloaded() {
+    labelTabTextures_->removeAllObjects();
+    if (VETexture::forgetKeysIfTooMany()) iconTextures_->removeAllObjects();
+}
 
 VETexture* MapTextures::picture(const VectorEngine2DTileData& tile) {
     const int32_t size = cast<TileCubic>(tile.tile) ? 1024 : 512;

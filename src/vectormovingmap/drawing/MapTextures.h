@@ -28,7 +28,8 @@ public:
     /// It repeats. Null for null and for what can't be read.
     static VETexture* pattern(BaseString* key);
     VETexture* labelTab(const VectorEngineStyledPolygonData::OutlineLabel& label, float scale);
-    void forgetLabelTabs();
+    /// Label tabs are made anew. Icons stay, so that the way back to a theme is quick, until they are too many.
+    void styleReloaded();
 
     /// The flat content of a tile, drawn into a new texture.
     VETexture* picture(const VectorEngine2DTileData& tile);

@@ -67,7 +67,7 @@ void SceneContent::styleReloaded() {
     }
     if (auto* style = VectorEngineLuaStyle::sharedInstance()->firstStyle("EarthBackground"_S))
         earth->color = style->color();
-    textures_.forgetLabelTabs();
+    textures_.styleReloaded();
 }
 
 // Layers
