@@ -37,7 +37,7 @@ static void addEdge(std::vector<BaseGeoPoint> ring, Page& page) {
 void addAirspaceEdges(const Sources& sources, std::vector<Page>& pages) {
     for (const GeoJSONFeature& airspace : readAirspaces(sources))
         for (const auto& ring : airspace.rings)
-            for (const int lod : {4, 5, 6}) addEdge(ring, pages[lod]);
+            for (int lod = 4; lod <= deepestPage; ++lod) addEdge(ring, pages[lod]);
 }
 
 void writeAirspaces(const Sources& sources, const std::string& path) {

@@ -27,7 +27,11 @@ Town rankedTown(const Shape& shape) {
 Town furtherTown(const TableRow& row) {
     const BaseGeoPoint position = row.position(0);
     const auto population = static_cast<uint32_t>(std::clamp(row.number(2), 0.0, 1e8));
-    return {position, row.text(3), population, population >= 30'000 ? 5 : population >= 10'000 ? 6 : 7};
+    return {position, row.text(3), population,
+            population >= 30'000   ? 5
+            : population >= 10'000 ? 6
+                                   : 7,
+            population < 70'000};
 }
 
 /// The same town by another name, or a quarter of it.

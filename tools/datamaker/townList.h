@@ -10,7 +10,8 @@ struct Town {
     BaseGeoPoint position;
     std::string name;
     uint32_t population;
-    int firstLod;  ///< from which on it deserves to be shown
+    int firstLod;          ///< from which on it deserves to be shown
+    bool isMinor = false;  ///< only fills free room
 };
 
 /// Those of Natural Earth, which are chosen by hand for small scales, and for closer views the others of GeoNames.

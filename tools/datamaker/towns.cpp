@@ -35,10 +35,8 @@ public:
 
     /// False when there is no room. One that is required takes what there is.
     bool set(const Town& town, bool isRequired) {
-        constexpr double worstCost = 400;
-        constexpr Box elbowRoom = Box::around(22, 11);
         const Name name = bestName(town);
-        if (!isRequired && (name.cost > worstCost || townsAlone.crowding(town.position, elbowRoom) > 0)) return false;
+        if (!isRequired && !hasRoom(town, name)) return false;
         for (Page* target : {&page, &townsAlone}) {
             target->add(town.position, dot);
             target->add(name.position, name.box);
@@ -50,6 +48,12 @@ public:
     std::vector<SetTown> towns;
 
 private:
+    bool hasRoom(const Town& town, const Name& name) const {
+        constexpr Box elbowRoom = Box::around(22, 11);
+        if (townsAlone.crowding(town.position, elbowRoom) > 0) return false;
+        return town.isMinor ? name.cost + page.crowding(town.position, dot) <= 80 : name.cost <= 400;
+    }
+
     Name bestName(const Town& town) const {
         const auto letters = std::ranges::count_if(town.name, [](char byte) { return (byte & 0xC0) != 0x80; });
         const double width = 4 + static_cast<double>(letters) * (town.population >= 300'000 ? 7.8 : 7);
