@@ -1,14 +1,14 @@
 # Sourced by the commands of this project: what they need of Debian.
 
 # The sources of the map's data.
-data_packages=(libmagics++-data ferret-datasets marble-qt-data gmt-gshhg-high)
+data_packages=(libmagics++-data ferret-datasets marble-qt-data)
 linux_packages=(
     g++ cmake ninja-build ccache sqlite3 openssl
     libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
     libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libtbb-dev libgtest-dev libgmock-dev
     libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans ca-certificates
-    libshp-dev libnetcdf-dev "${data_packages[@]}"
+    libshp-dev "${data_packages[@]}"
 )
 # A display for machines without one. It must outlive its last window, since a new one would find it restarting.
 display_packages=(xvfb xauth)

@@ -8,7 +8,6 @@ struct Sources {
     std::string naturalEarth = "/usr/share/magics/10m/ne_10m_";
     std::string relief = "/usr/share/ferret-vis/data/etopo5.cdf";
     std::string picture = "/usr/share/marble/data/maps/earth/bluemarble/bluemarble.jpg";
-    std::string shorelines = "/usr/share/gmt-gshhg/binned_GSHHS_h.nc";
 };
 
 // Each of these writes one database, or throws and leaves none.
