@@ -18,7 +18,14 @@ static std::vector<BaseGeoPoint> withShortEdges(std::vector<BaseGeoPoint> ring) 
 
 static std::vector<GeoJSONFeature> readAirspaces(const Sources& sources) {
     ensureAeroMessagesRegistered();
-    return readGeoJSON(sources.project + "/airspaces.geojson", GeoJSONGeometry::Polygons, Aero::Airspace::className);
+    auto airspaces =
+        readGeoJSON(sources.project + "/airspaces.geojson", GeoJSONGeometry::Polygons, Aero::Airspace::className);
+    using enum Aero::AirspaceType;
+    for (const GeoJSONFeature& airspace : airspaces)
+        for (const auto unstyled : {Unknown, Z, CTA, TMA, RadarZone, WW})
+            if (cast<Aero::Airspace>(airspace.attributes)->type == unstyled)
+                throw SourceError(airspace.place, "would never be drawn: its \"type\" must be its class, from A to G");
+    return airspaces;
 }
 
 /// A box every few pixels. A line through a name is the lesser evil beside a symbol on it.

@@ -41,7 +41,7 @@ protected:
 
 TEST_F(DataMaker, SameSourcesGiveTheSameBytes) {
     writeSource("airspaces.geojson",
-                airspacesWith(R"("name": "Second", "upper_alt": 900)",
+                airspacesWith(R"("name": "Second", "type": "D", "upper_alt": 900)",
                               R"({"type": "MultiPolygon", "coordinates": [[[[1,1], [2,1], [2,2], [1,1]]]]})"));
     ASSERT_EQ(errorOf(writeAirspaces), "");
     const std::string first = contentsOfSource(output);
@@ -63,7 +63,9 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
         {"", polygon(""), "lacks coordinates"},
         {"", polygon("[[8,47], [9,47], [9,48], [8,48]]"), "has a ring that is not closed"},
         {"", polygon("[[8,47], [47,98], [9,48], [8,47]]"), "has a position that is not on the Earth"},
-        {"", polygon("[[-120,0], [120,0], [0,40], [-120,0]]"), "The area is too large for one face of the cube"},
+        {R"("type": "TMA")", triangle, R"(would never be drawn: its "type" must be its class, from A to G)"},
+        {R"("type": "C")", polygon("[[-120,0], [120,0], [0,40], [-120,0]]"),
+         "The area is too large for one face of the cube"},
     };
     for (const auto& c : cases) {
         writeSource("airspaces.geojson", airspacesWith(c.properties, c.geometry));
