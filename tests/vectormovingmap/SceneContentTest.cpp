@@ -245,6 +245,19 @@ TEST_F(TakeOver, BothLabelsOfAPointGoToTheirOwnLayerAndStayThroughAReload) {
     EXPECT_TRUE(show({labelled(), text}) == picture);
 }
 
+TEST_F(TakeOver, ANameThatStaysGoesToWhereTheNewResultHasIt) {
+    const auto nameAt = [this](float x) {
+        return make<VectorEngineTextData>(0, "Zug"_S, nullptr, 16, 2, blue, transparent, placeAt(x, 40),
+                                          BaseVectorT<VETextAlignment>{0, 0}, VEVector2{0, 0}, uint8_t{2}, kind,
+                                          noIdentifier);
+    };
+    float x = 40;
+    while (x < 200 && nameAt(x)->contentId() != nameAt(x + 3)->contentId()) ++x;
+    ASSERT_LT(x, 200) << "no two places share an id";
+    const double before = show({nameAt(x)}).ink(Picture::Blue).x;
+    EXPECT_NEAR(show({nameAt(x + 3)}).ink(Picture::Blue).x, before + 3, 1);
+}
+
 TEST_F(TakeOver, NewLayersBeginEmptyAndFadeWithTheCamerasDistance) {
     show({square(50, 50, red)});
     setLayers(VectorEngineLayerData::kCrossFade, {{100, 0.2f, 200, 0.8f}});

@@ -25,15 +25,15 @@ public:
         return *entries_.insert(entry, {layer, makeRetained<Batch>(look)})->batch;
     }
 
-    /// Marks the element with that id as still wanted; false when there is none.
-    bool touch(UniqueObjectID id) {
+    /// Marks the element with that id as still wanted, and returns it; null when there is none.
+    VEElement* touch(UniqueObjectID id) {
         for (const Entry& entry : entries_) {
             if (VEElement* element = entry.batch->elementWithId(id)) {
                 element->touched = true;
-                return true;
+                return element;
             }
         }
-        return false;
+        return nullptr;
     }
 
     void sweep() { reload(&Batch::sweep); }

@@ -153,7 +153,10 @@ bool SceneContent::touch(VERenderGroup3D& group, const VectorEnginePointData& po
 }
 
 bool SceneContent::touch(VERenderGroup3D& group, const VectorEngineTextData& text) {
-    return group.touchElement(text.contentId());
+    // A name keeps its id over some kilometres, and tiles of another level may have it at another place.
+    auto* label = static_cast<VETextSprite*>(group.labels.touch(text.contentId()));
+    if (label) label->anchor = text.position;
+    return label != nullptr;
 }
 
 bool SceneContent::touch(VERenderGroup3D& group, const VectorEngineSimpleLineData& lines) {

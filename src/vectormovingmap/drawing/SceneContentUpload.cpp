@@ -139,7 +139,8 @@ void SceneContent::add(VERenderGroup3D& group, const VectorEngineTextData& text)
         .pick = pickInfoOf(text),
         .declutterPriority = text.declutterPriority,
     };
-    group.addText(label, lookOf(text, scale_), text.order);
+    // Of several with one id the last has its place, as when they are on the screen already.
+    if (VETextSprite* shown = group.addText(label, lookOf(text, scale_), text.order)) shown->anchor = text.position;
 }
 
 // Lines
