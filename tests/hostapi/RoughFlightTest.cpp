@@ -505,7 +505,8 @@ TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
         if (HasFailure()) return;
     }
     EXPECT_GT(usages.front().megabytes, 1) << "nothing is measured";
-    // Caches may still be filling, a few services start their threads late, and requests may be under way.
-    EXPECT_LT(usages.back().megabytes, usages.front().megabytes + 32);
+    // Single measurements differ by up to 20 MB, and in a short flight the caches are still filling.
+    EXPECT_LT(usages.back().megabytes, usages.front().megabytes + (plan.stages() > 2 ? 32 : 64));
+    // A few services start their threads late, and requests may be under way.
     EXPECT_TRUE(framesUntil([&] { return processUsage().threads <= usages.front().threads + 3; }));
 }
