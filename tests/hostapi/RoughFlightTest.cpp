@@ -505,8 +505,10 @@ TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
         if (HasFailure()) return;
     }
     EXPECT_GT(usages.front().megabytes, 1) << "nothing is measured";
-    // Single measurements differ by up to 20 MB, and in a short flight the caches are still filling.
-    EXPECT_LT(usages.back().megabytes, usages.front().megabytes + (plan.stages() > 2 ? 32 : 64));
+    // The driver's textures can add 20 MB to a single measurement, and in a short flight the caches are still filling.
+    const auto lastThird = std::span(usages).last((usages.size() + 2) / 3);
+    const double lateLevel = std::ranges::min(lastThird, {}, &ProcessUsage::megabytes).megabytes;
+    EXPECT_LT(lateLevel, usages.front().megabytes + (plan.stages() > 2 ? 32 : 64));
     // A few services start their threads late, and requests may be under way.
     EXPECT_TRUE(framesUntil([&] { return processUsage().threads <= usages.front().threads + 3; }));
 }
