@@ -37,25 +37,22 @@ bool isBare(const HostWindow::Picture& picture) {
     return static_cast<std::size_t>(bare) > picture.pixels.size() / 10 * 9;
 }
 
-/// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it. On a busy
-/// machine the library may wait long for its disk or its server: the longer it has paused before, the longer a pause
-/// must be to count.
+/// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it. A bare
+/// globe counts only late: on a busy machine the library may wait long for its disk or its server.
 HostWindow::Picture pictureAtRest(Map& map, HostWindow& window) {
-    constexpr Clock::duration shortestQuiet = 1500ms, longestQuiet = 20s, patience = 120s;
+    constexpr Clock::duration quietTime = 1500ms, timeForContent = 20s, patience = 120s;
     constexpr int quietFrames = 3;
     const auto start = Clock::now();
     auto lastChange = start;
-    Clock::duration longestPause{};
     HostWindow::Picture picture;
-    const auto quietTime = [&] {
-        return isBare(picture) ? longestQuiet : std::clamp(3 * longestPause, shortestQuiet, longestQuiet);
+    const auto isTooSoon = [&] {
+        return Clock::now() - lastChange < quietTime || (Clock::now() - start < timeForContent && isBare(picture));
     };
-    for (int sameFrames = 0; sameFrames < quietFrames || Clock::now() - lastChange < quietTime(); ++sameFrames) {
+    for (int sameFrames = 0; sameFrames < quietFrames || isTooSoon(); ++sameFrames) {
         if (!map.drawFrame()) throw std::runtime_error("The window was closed before the picture had come to rest.");
         if (Clock::now() - start > patience) throw std::runtime_error("The picture doesn't come to rest.");
         const HostWindow::Picture before = std::exchange(picture, window.picture());
         if (isLibraryBusy() || picture.pixels != before.pixels) {
-            longestPause = std::max(longestPause, Clock::now() - lastChange);
             lastChange = Clock::now();
             sameFrames = 0;
         }
