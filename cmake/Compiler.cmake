@@ -17,6 +17,15 @@ endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+    # No second run of the preprocessor for what is not cached, and precompiled headers are cached too.
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_DEPEND=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
 endif()
+
+# precompile(TARGET [HEADER...]): the headers that most files of the engine read, and these.
+function(precompile target)
+    set(headers ${ARGN} algorithm cmath functional map mutex core/containers/BaseArray.h core/containers/BaseDictionary.h
+        core/logging/log.h core/notifications/NotificationCenter.h core/text/Format.h core/values/BaseNumber.h)
+    list(TRANSFORM headers REPLACE "(.+)" "$<$<COMPILE_LANGUAGE:CXX>:<\\1$<ANGLE-R>>")
+    target_precompile_headers(${target} PRIVATE ${headers})
+endfunction()

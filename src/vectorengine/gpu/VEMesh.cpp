@@ -8,14 +8,14 @@ namespace {
 
 enum class Joining { Strip, Fan, Indices, Strips };
 
-struct Format {
+struct MeshFormat {
     VEVertexLayout layout;
     Joining joining;
 };
 
-Format formatOf(VEMesh::Kind kind) {
+MeshFormat formatOf(VEMesh::Kind kind) {
     using enum Joining;
-    static constexpr Format formats[] = {
+    static constexpr MeshFormat formats[] = {
         {{2}, Strip},             // Pos2Strip
         {{2}, Fan},               // Pos2Fan
         {{2}, Indices},           // Pos2Indexed
@@ -33,12 +33,12 @@ Format formatOf(VEMesh::Kind kind) {
     return formats[static_cast<int>(kind) - 1];
 }
 
-uint32_t elementCountOf(const Format& format, const VEMesh::Content& content) {
+uint32_t elementCountOf(const MeshFormat& format, const VEMesh::Content& content) {
     return static_cast<uint32_t>(format.joining == Joining::Indices ? content.indices.size()
                                                                     : content.vertices.size() / format.layout.stride());
 }
 
-VEBounds boundsOf(const Format& format, const VEMesh::Content& content) {
+VEBounds boundsOf(const MeshFormat& format, const VEMesh::Content& content) {
     if (content.bounds) return *content.bounds;
     return format.layout.floats[0] == 3 ? VEBounds::around(content.vertices, format.layout.stride()) : VEBounds{};
 }
@@ -87,7 +87,7 @@ void VEMesh::upload(const Content& content) {
     vertexArray_ = GLVertexArray::generate();
     if (!vertexArray_) return;
     glGetError();  // one that is pending is not this upload's
-    const Format format = formatOf(kind);
+    const MeshFormat format = formatOf(kind);
     bind();
     vertexBuffer_ = bufferWith(GL_ARRAY_BUFFER, content.vertices);
     if (format.joining == Joining::Indices)
