@@ -14,6 +14,7 @@
 #include "fixtures/processUsage.h"
 #include "fixtures/routes.h"
 #include "platform/clock.h"
+#include "vectorengine/gpu/VETexture.h"
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
 
 namespace {
@@ -174,6 +175,7 @@ protected:
         settings.set("notamsOnMap"_S, 1);
         placeMap(wholeWindow);
         framesFor(1.1);  // some file systems count whole seconds
+        overfillTheIconCache();
         writeSheet(builtInSheet);
         settle();
 
@@ -348,6 +350,10 @@ private:
         BaseString* color = formatted("0x%06X", between(0, 0xFFFFFF));
         writeSheet(BaseString::stringByReplacingRegex(str(builtInSheet), "0x[0-9A-Fa-f]{6}\\b"_S, color)->view());
     }
+    /// Then the next sheet empties it. The icons of all edits, up to 30 MB, would else be measured as growth.
+    static void overfillTheIconCache() {
+        for (int number = 0; number < 1000; ++number) VETexture::prepareForKey(formatted("no/icon %d", number));
+    }
     void writeSheet(std::string_view text) {
         BaseBuffer* bytes = BaseBuffer::bufferWithBytes(text.data(), text.size());
         // Some systems replace no file that is being read.
@@ -505,10 +511,10 @@ TEST_F(RoughFlight, LeavesTheMapAsAFreshStartShowsIt) {
         if (HasFailure()) return;
     }
     EXPECT_GT(usages.front().megabytes, 1) << "nothing is measured";
-    // The driver's textures can add 20 MB to a single measurement, and in a short flight the caches are still filling.
-    const auto lastThird = std::span(usages).last((usages.size() + 2) / 3);
-    const double lateLevel = std::ranges::min(lastThird, {}, &ProcessUsage::megabytes).megabytes;
-    EXPECT_LT(lateLevel, usages.front().megabytes + (plan.stages() > 2 ? 32 : 64));
+    // The software renderer's own heap swings by 20 MB, and in a short flight the caches are still filling.
+    const auto laterHalf = std::span(usages).last(usages.size() / 2);
+    const double lateLevel = std::ranges::min(laterHalf, {}, &ProcessUsage::megabytes).megabytes;
+    EXPECT_LT(lateLevel, usages.front().megabytes + (plan.stages() > 2 ? 16 : 48));
     // A few services start their threads late, and requests may be under way.
     EXPECT_TRUE(framesUntil([&] { return processUsage().threads <= usages.front().threads + 3; }));
 }
