@@ -3,6 +3,7 @@
 #include "core/geometry/CubicGeoPointT.h"
 #include "core/text/Format.h"
 #include "core/values/BaseDate.h"
+#include "core/values/Units.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 
 namespace {
@@ -10,7 +11,6 @@ namespace {
 using namespace Aero;
 
 constexpr double hour = 3600, day = 24 * hour, permanent = 0;
-constexpr double foot = 0.3048, nauticalMile = 1852;
 
 struct Sample {
     const char *fir, *place;
@@ -67,7 +67,7 @@ Notam* notamOf(const Sample& sample, uint32_t number, double now) {
                                                                             : now + sample.start + sample.duration);
     notam->location = sample.position.toCartesian().toCubic(anyFace).mortonID();
     notam->radius = isWarning ? sample.radius : 5;
-    notam->upper = static_cast<float>((sample.upperFeet > 0 ? sample.upperFeet : 99'900) * foot);
+    notam->upper = static_cast<float>((sample.upperFeet > 0 ? sample.upperFeet : 99'900) * metresPerFoot);
     notam->itema = make<BaseTypedArray<BaseString>>();
     notam->itema->addObject(str(sample.place));
     notam->iteme = formatted("SAMPLE, NOT FOR NAVIGATION: %s", sample.text);
@@ -104,7 +104,8 @@ NotamService::Rows sampleNotams(double now) {
     NotamService::Rows rows;
     uint32_t id = 1;
     for (const Sample& sample : samples) {
-        rows.push_back(NotamService::row(id, notamOf(sample, id, now), sample.position, sample.radius * nauticalMile));
+        rows.push_back(
+            NotamService::row(id, notamOf(sample, id, now), sample.position, sample.radius * metresPerNauticalMile));
         ++id;
     }
     rows.push_back(NotamService::row(id, snowtamOfSamedan(now), {9.8841, 46.5341}));

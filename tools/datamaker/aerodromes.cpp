@@ -1,5 +1,6 @@
 #include "datamaker/aerodromes.h"
 
+#include "core/values/Units.h"
 #include "datamaker/sources.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "writer/TileBuilder.h"
@@ -8,8 +9,6 @@ namespace {
 
 using Aero::SurfaceType;
 using Aero::WaypointType;
-
-constexpr double metresPerFoot = 0.3048;
 
 template <class Value>
 Value valueNamed(const std::map<std::string, Value>& values, const TableRow& row, std::size_t column) {

@@ -1,7 +1,9 @@
 #include "datamaker/lakes.h"
 
 #include <algorithm>
+#include <functional>
 
+#include "core/geometry/BaseGeoRect.h"
 #include "datamaker/sources.h"
 #include "datamaker/water.h"
 
@@ -9,28 +11,21 @@ namespace {
 
 using Line = std::vector<BaseGeoPoint>;
 
-struct Bounds {
-    explicit Bounds(const Shape& shape) {
-        for (const Line& ring : shape.parts)
-            for (const auto& [longitude, latitude] : ring) {
-                west = std::min(west, longitude);
-                east = std::max(east, longitude);
-                south = std::min(south, latitude);
-                north = std::max(north, latitude);
-            }
-    }
+BaseGeoRect boundsOf(const Shape& shape) {
+    BaseGeoRect bounds;
+    for (const Line& ring : shape.parts)
+        for (const BaseGeoPoint& point : ring) bounds.extendWithPoint(point);
+    return bounds;
+}
 
-    double area() const { return (east - west) * (north - south); }
+double areaOf(const BaseGeoRect& rect) { return (rect.east - rect.west) * (rect.north - rect.south); }
 
-    /// They share half of the larger.
-    bool isMuchLike(const Bounds& other) const {
-        const double width = std::min(east, other.east) - std::max(west, other.west),
-                     height = std::min(north, other.north) - std::max(south, other.south);
-        return width > 0 && width * height > std::max(area(), other.area()) / 2;
-    }
-
-    double west = 180, east = -180, south = 90, north = -90;
-};
+/// They share half of the larger.
+bool areMuchAlike(const BaseGeoRect& a, const BaseGeoRect& b) {
+    const BaseGeoRect shared{std::max(a.west, b.west), std::max(a.south, b.south), std::min(a.east, b.east),
+                             std::min(a.north, b.north)};
+    return shared.west < shared.east && areaOf(shared) > std::max(areaOf(a), areaOf(b)) / 2;
+}
 
 Line ringOf(const TableRow& row) {
     constexpr double stepsInDegree = 1000;
@@ -59,10 +54,10 @@ std::vector<Shape> readFineLakes(const std::string& path) {
 
 Lakes readLakes(const Sources& sources) {
     Lakes lakes{readWater(sources, Water::Lakes), {}};
-    std::vector<Bounds> known(lakes.major.begin(), lakes.major.end());
+    std::vector<BaseGeoRect> known;
+    for (const Shape& lake : lakes.major) known.push_back(boundsOf(lake));
     for (Shape& lake : readFineLakes(sources.project + "/lakes.tsv")) {
-        const auto twin =
-            std::ranges::find_if(known, [bounds = Bounds(lake)](auto& k) { return k.isMuchLike(bounds); });
+        const auto twin = std::ranges::find_if(known, std::bind_front(areMuchAlike, boundsOf(lake)));
         if (twin == known.end())
             lakes.minor.push_back(std::move(lake));
         else

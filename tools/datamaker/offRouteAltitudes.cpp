@@ -1,6 +1,7 @@
 // The minimum off-route altitude of each cell of one degree. The relief grid would make them dangerously low, since it
 // cuts summits off: they come from the highest ground of much larger cells instead.
 
+#include "core/values/Units.h"
 #include "datamaker/Page.h"
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr int columns = 128, rows = 64;
-constexpr double metresPerFoot = 0.3048;
 
 /// Metres in all cells of the source that the degree north-east of a corner touches.
 double highestGround(const std::vector<TableRow>& table, int west, int south) {

@@ -5,7 +5,6 @@
 #include "core/io/BaseFile.h"
 #include "core/io/BaseURL.h"
 #include "core/text/Format.h"
-#include "core/values/BaseDate.h"
 
 namespace {
 
@@ -43,7 +42,7 @@ OrbelkCloudDataItem::OrbelkCloudDataItem(BaseString* path, CloudItemKind kind)
       md5(BaseMD5::md5HexOfFile(path)),
       size(std::max<int64_t>(BaseFile::fileSizeAtPath(path), 0)),
       localPath_(path) {
-    if (BaseDate* modified = make<BaseFile>(path)->modificationDate()) timestamp = modified->seconds();
+    timestamp = BaseFile::modificationTimeAtPath(path);
 }
 
 bool OrbelkCloudDataItem::isEqualTyped(BaseObject* other) {

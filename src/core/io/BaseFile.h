@@ -129,7 +129,8 @@ public:
     static BaseString* uniquePath(BaseString* folder, BaseString* name, BaseString* extension);
     /// The names in a folder that match the last component of the pattern, where "*" and "?" stand for any characters.
     static BaseTypedArray<BaseString>* findFilesWithPattern(BaseString* pattern);
-    static int64_t fileSizeAtPath(BaseString* path);  ///< -1 when missing
+    static int64_t fileSizeAtPath(BaseString* path);         ///< -1 when missing
+    static double modificationTimeAtPath(BaseString* path);  ///< seconds since 1970; 0 when missing
     /// In bytes, all bits set for unknown: no system is asked yet.
     static uint64_t availableDiskCapacity(BaseString* path);
     /// The key under which connections to one file are shared.

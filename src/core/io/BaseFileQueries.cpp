@@ -33,6 +33,10 @@ bool matchesWildcards(std::string_view name, std::string_view pattern) {
     return pattern.find_first_not_of('*', p) == pattern.npos;
 }
 
+platform::FileStatus statusAt(BaseString* path) {
+    return platform::fileStatus(fileNames::encodedPath(orEmpty(path)->view()));
+}
+
 }  // namespace
 
 BaseString* BaseFile::temporaryDirectory() {
@@ -89,9 +93,11 @@ BaseTypedArray<BaseString>* BaseFile::findFilesWithPattern(BaseString* pattern) 
 }
 
 int64_t BaseFile::fileSizeAtPath(BaseString* path) {
-    const auto status = platform::fileStatus(fileNames::encodedPath(orEmpty(path)->view()));
+    const auto status = statusAt(path);
     return status.kind == platform::FileKind::Missing ? -1 : status.size;
 }
+
+double BaseFile::modificationTimeAtPath(BaseString* path) { return static_cast<double>(statusAt(path).modified); }
 
 uint64_t BaseFile::availableDiskCapacity(BaseString*) {
     logWarning("BaseFile::availableDiskCapacity is not implemented yet for that platform");

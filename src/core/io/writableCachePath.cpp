@@ -5,7 +5,6 @@
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
-#include "core/values/BaseDate.h"
 
 namespace {
 
@@ -18,8 +17,6 @@ bool canBeWritten(BaseString* path) {
     BaseFile::deleteFile(probe);
     return !BaseFile::fileExistsAtPath(path) || opens(path, BaseFile::OpenForAppending);
 }
-
-double modificationTime(BaseString* path) { return make<BaseFile>(path)->modificationDate()->seconds(); }
 
 bool copyDatabase(BaseString* source, BaseString* destination) {
     constexpr int64_t quicklyCopied = 32 << 20;  // bytes; the main thread may be waiting
@@ -36,8 +33,8 @@ BaseString* choosePath(BaseString* path) {
     BaseString* substitute = folder->stringByAppendingPathComponent(path->lastPathComponent());
     if (!BaseFile::createDirectoryAtPath(folder, true) || !canBeWritten(substitute)) return path;
 
-    const bool holdsMore =
-        opens(path, BaseFile::OpenForReading) && modificationTime(path) > modificationTime(substitute);
+    const bool holdsMore = opens(path, BaseFile::OpenForReading) &&
+                           BaseFile::modificationTimeAtPath(path) > BaseFile::modificationTimeAtPath(substitute);
     if (holdsMore && !copyDatabase(path, substitute)) return path;
     logWarning("%S can't be written; %S takes its place", path, substitute);
     return substitute;

@@ -4,13 +4,13 @@
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
+#include "core/values/Units.h"
 #include "vectordataengine/messages/Aero.h"
 
 namespace {
 
-constexpr double foot = 0.3048;                 // metres
-constexpr double verticalMargin = 1000 * foot;  // within which an airspace still matters
-constexpr double altitudeStep = 100 * foot;
+constexpr double verticalMargin = 1000 * metresPerFoot;  // within which an airspace still matters
+constexpr double altitudeStep = 100 * metresPerFoot;
 
 constexpr int32_t anyAltitude = -1;          // of "zonesAlt"; others below 1 mean the aircraft's, the rest are feet
 constexpr uint32_t alsoAllBelow = 1u << 29;  // in "zonesFilteredMask", whose other bits are types
@@ -47,7 +47,7 @@ FeatureRules* VDAirspacesFilter::readRules() const {
 
     const int32_t feet = settings->getIntValue("zonesAlt"_S);
     if (feet == anyAltitude) return rules;
-    const double level = feet < 1 ? ownAltitude_.load() : feet * foot;
+    const double level = feet < 1 ? ownAltitude_.load() : feet * metresPerFoot;
     const auto top = static_cast<float>(feet < 1 ? level + verticalMargin : level);
     rules->require<Aero::Airspace>({"lower_alt"_S}, [top](const auto& airspace) { return airspace.lower_alt <= top; });
     if (mask & alsoAllBelow) return rules;

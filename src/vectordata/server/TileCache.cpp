@@ -54,7 +54,7 @@ BaseString* textOf(BaseDictionary* metadata) {
 
 /// Also where there is no checksum to tell by.
 bool fitsChecksum(BaseObject* data, BaseString* md5) {
-    BaseString* checksum = orEmpty(md5)->stringByRemovingPrefix(TileCache::macroMark);
+    BaseString* checksum = TileCache::withoutMacroMark(md5);
     if (checksum->isEmpty()) return true;
     auto* bytes = cast<BaseBuffer>(data);
     return checksum->isEqual(bytes ? BaseMD5::md5HexOfBuffer(bytes) : BaseObject::toString(data));

@@ -20,6 +20,7 @@ public:
     static constexpr int32_t deepestLevel = 12;
     /// What the checksum of a tile begins with that belongs to a macro tile; often it is all there is.
     static constexpr BaseString* macroMark = "_"_S;
+    static BaseString* withoutMacroMark(BaseString* md5) { return orEmpty(md5)->stringByRemovingPrefix(macroMark); }
     static constexpr int64_t signedId(uint32_t id) { return id == tileListId ? int64_t{-1} : int64_t{id}; }
 
     explicit TileCache(BaseString* path) : path(path) {}

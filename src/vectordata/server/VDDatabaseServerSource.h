@@ -111,6 +111,8 @@ private:
     /// What the cache holds in place of a tile's bytes.
     enum ServerErrorCode { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
     class AreaTileList;
+    static constexpr BaseString *viewArea = "#CurrentDisplay"_S, *nextViewArea = "#NextDisplay"_S,
+                                *aircraftArea = "#UserLocation"_S, *routeArea = "#CurrentRoute"_S;
 
     bool isDisplaySource() const { return options_ & Display; }
     bool isMacroSource() const { return options_ & Macro; }

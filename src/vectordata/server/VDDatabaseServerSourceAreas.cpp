@@ -19,7 +19,6 @@ namespace {
 constexpr double aircraftRadius = 100'000, aircraftTolerance = 100;  // metres
 /// Seconds of looking around that share a row of the cache, and so leave it together.
 constexpr double displaySlot = 600;
-constexpr BaseString* routeArea = "#CurrentRoute"_S;
 
 BaseConnectivityManager* network() { return BaseConnectivityManager::sharedManager(); }
 
@@ -110,15 +109,15 @@ BaseTypedArray<BaseString>* VDDatabaseServerSource::areasWithTile(uint32_t id) {
 /// Looks at every area anew, changed or not.
 void VDDatabaseServerSource::refreshRouteAndUserAreas() {
     if (!isMacroSource()) {
-        tasks_.newAreaContext("#CurrentDisplay"_S);
-        tasks_.newAreaContext("#NextDisplay"_S);
+        tasks_.newAreaContext(viewArea);
+        tasks_.newAreaContext(nextViewArea);
         updateDisplayAreas();
     }
     if (isDisplaySource()) return;
     tasks_.newAreaContext(routeArea);
     updateCurrentRouteArea();
     updateUserCachedAreas();
-    if (mayFollowAircraft()) tasks_.newAreaContext("#UserLocation"_S);
+    if (mayFollowAircraft()) tasks_.newAreaContext(aircraftArea);
     updateUserLocationArea();
 }
 
@@ -133,8 +132,8 @@ void VDDatabaseServerSource::updateDisplayAreas() {
                    tasks_.newAreaContext(name, list.digest));
     };
     const AbstractTilesInViewFinder::Published view = finder_->published();
-    update("#CurrentDisplay"_S, view.inView, Priority::kCurrentDisplayDownload);
-    update("#NextDisplay"_S, view.prefetch, Priority::kNextDisplayDownload);
+    update(viewArea, view.inView, Priority::kCurrentDisplayDownload);
+    update(nextViewArea, view.prefetch, Priority::kNextDisplayDownload);
 }
 
 /// The terrain below the aircraft is worth a mobile connection.
@@ -144,11 +143,11 @@ bool VDDatabaseServerSource::mayFollowAircraft() const {
 
 void VDDatabaseServerSource::updateUserLocationArea() {
     if (!aircraft_.isValid() || !mayFollowAircraft()) return;
-    constexpr BaseString* name = "#UserLocation"_S;
     BaseString* place = formatted("%.2f,%.2f", aircraft_.latitude, aircraft_.longitude);
-    if (objectsAreEqual(tasks_.seedOf(name), place)) return;
-    updateArea(name, place, tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)),
-               true, Priority::kCurrentPositionDownload, tasks_.newAreaContext(name, place));
+    if (objectsAreEqual(tasks_.seedOf(aircraftArea), place)) return;
+    updateArea(aircraftArea, place,
+               tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)), true,
+               Priority::kCurrentPositionDownload, tasks_.newAreaContext(aircraftArea, place));
 }
 
 void VDDatabaseServerSource::updateCurrentRouteArea() {

@@ -78,7 +78,7 @@ VDDownloadedStatus VDDatabaseServerSource::getDownloadStatusForArea(BaseString* 
 
 BaseTypedArray<BaseString>* VDDatabaseServerSource::getCacheAreas() {
     BaseTypedArray<BaseString>* names = VDCacheAreasSettings::shared()->getNeighborhoodNameList();
-    if (RouteOutline::inUse()) names->addObject("#CurrentRoute"_S);
+    if (RouteOutline::inUse()) names->addObject(routeArea);
     names->sortUsingComparator(
         [](BaseObject* a, BaseObject* b) { return static_cast<BaseString*>(a)->compareCaseInsensitive(b) < 0; });
     return names;
@@ -124,8 +124,7 @@ void VDDatabaseServerSource::answerQueries() {
         return digestsOnDisk_->stringForKey(query.sender<BaseString>(), ""_S);
     });
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
-        constexpr BaseString* route = "#CurrentRoute"_S;
-        query.data->setObjectForKey(isOnDiskInAllLayers(route, digestOfArea(route)), "kHaveKnownData"_S);
+        query.data->setObjectForKey(isOnDiskInAllLayers(routeArea, digestOfArea(routeArea)), "kHaveKnownData"_S);
     };
     NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
 }

@@ -24,9 +24,6 @@ bool isWebAddress(BaseString* url) {
     return text->hasPrefix("http://"_S) || text->hasPrefix("https://"_S);
 }
 
-/// Without the mark of a tile that came with a macro tile.
-BaseString* plainChecksum(BaseString* md5) { return md5 ? md5->stringByRemovingPrefix(TileCache::macroMark) : nullptr; }
-
 }  // namespace
 
 BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* body, double timeout, Task& task) {
@@ -70,7 +67,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     useMetadata(metadata);
     if (isMacroSource()) requestTilesList();
     announceMetadata();  // first: the tiles of large areas take a while to find
-    tasks_.newAreaContext("#UserLocation"_S);
+    tasks_.newAreaContext(aircraftArea);
     refreshRouteAndUserAreas();
     return kTaskDone;
 }
@@ -200,7 +197,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
     auto* code = task.arguments->objectForKey<BaseNumber>("code"_S);
     BaseString* checksum = code ? str(code->text()) : task.arguments->stringForKey("checksum"_S, ""_S);
     if (checksum->isEmpty()) return failTask(formatted("tile %d has no checksum", number));
-    if (const auto stored = cache_->row(number); stored && checksum->isEqual(plainChecksum(stored->md5))) {
+    if (const auto stored = cache_->row(number);
+        stored && checksum->isEqual(TileCache::withoutMacroMark(stored->md5))) {
         cache_->confirm(id);
         if (id == TileCache::tileListId) decodeTilesList();
         return kTaskDone;

@@ -86,7 +86,7 @@ ElevationSamplerCubic::ElevationSamplerCubic(VDDatabaseSourceAbstract* source, u
     takeMetadata();
 }
 
-/// Of every edition anew: a grid of another size than the one expected would be read as sea.
+/// Of every edition anew: its grids may have another size, and would then all count as damaged.
 void ElevationSamplerCubic::takeMetadata() {
     BaseAutoreleaseInstance pool;
     std::lock_guard lock(lock_);

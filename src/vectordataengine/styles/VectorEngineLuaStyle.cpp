@@ -9,7 +9,6 @@
 #include "core/settings/ConfigurationManager.h"
 #include "core/threads/BaseTimer.h"
 #include "core/values/BaseColor.h"
-#include "core/values/BaseDate.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/styles/LayerOrders.h"
 #include "vectordataengine/styles/StyleMatcher.h"
@@ -27,11 +26,6 @@ BaseString* themeOfSettings() {
 }
 
 /// 0 for a file that isn't there.
-double modificationTime(BaseString* path) {
-    BaseDate* date = path ? make<BaseFile>(path)->modificationDate() : nullptr;
-    return date ? date->seconds() : 0;
-}
-
 }  // namespace
 
 VectorEngineLuaStyle* VectorEngineLuaStyle::sharedInstance() {
@@ -73,7 +67,7 @@ void VectorEngineLuaStyle::updateTheme() { announceChange(themeOfSettings()); }
 void VectorEngineLuaStyle::postStyleChanged() { announceChange(sheet_.get()->theme()); }
 
 void VectorEngineLuaStyle::checkStyleFile() {
-    const double date = modificationTime(stylePath());
+    const double date = BaseFile::modificationTimeAtPath(stylePath());
     if (fileDate_.exchange(date) != date) postStyleChanged();
 }
 
@@ -101,7 +95,7 @@ bool VectorEngineLuaStyle::loadStyle() {
 
 StyleSheet* VectorEngineLuaStyle::loadSheet(BaseString* path) {
     if (watchesFile_) {
-        fileDate_ = modificationTime(path);  // first, so that an edit during the load is noticed
+        fileDate_ = BaseFile::modificationTimeAtPath(path);  // first, so that an edit during the load is noticed
         BaseTimer::startTimer(watchInterval, this, [this] { checkStyleFile(); });
     }
     auto* sheet = make<StyleSheet>(path, themeOfSettings(), callbacks_);
