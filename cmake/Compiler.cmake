@@ -17,8 +17,7 @@ endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
-    # No second run of the preprocessor for what is not cached, and precompiled headers are cached too.
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_DEPEND=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_CURRENT_LIST_DIR}/cached.sh)
     set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
