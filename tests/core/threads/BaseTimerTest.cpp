@@ -14,6 +14,12 @@ namespace {
 class BaseTimerTest : public testing::Test {
 protected:
     BaseTimerTest() { setMainThread(); }
+    /// A timer may queue one more call at the last moment, which the next test would count.
+    void TearDown() override {
+        BaseTimer::cancelAllTimers(owner);
+        EXPECT_TRUE(timersAreGone());
+        BaseEventLoop::sharedInstance()->drain();
+    }
 
     std::function<void()> countFiring() const {
         return [firings = firings] { ++*firings; };
