@@ -41,9 +41,8 @@ OrbelkCloudDataItem::OrbelkCloudDataItem(BaseString* path, CloudItemKind kind)
       filename(path->lastPathComponent()),
       md5(BaseMD5::md5HexOfFile(path)),
       size(std::max<int64_t>(BaseFile::fileSizeAtPath(path), 0)),
-      localPath_(path) {
-    timestamp = BaseFile::modificationTimeAtPath(path);
-}
+      timestamp(BaseFile::modificationTimeAtPath(path)),
+      localPath_(path) {}
 
 bool OrbelkCloudDataItem::isEqualTyped(BaseObject* other) {
     auto* item = static_cast<OrbelkCloudDataItem*>(other);

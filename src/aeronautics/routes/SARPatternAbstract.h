@@ -2,6 +2,7 @@
 
 #include "core/formats/BaseSerializableModuleAbstract.h"
 #include "core/geometry/BasePolygonT.h"
+#include "core/values/Units.h"
 #include "geography/geodesy/GeoPointWithIdentifier.h"
 
 /// A search-and-rescue pattern: the path that is flown from a waypoint before the route goes on. This base has none.
@@ -13,7 +14,7 @@ public:
     enum Type : int32_t { Ladder = 0, ExpandingSquare = 1, Sectors = 2, RaceTrack = 3, Pathless = 4 };
     using Path = BasePolygonT<BaseGeoPoint>;
 
-    static constexpr double minimumSize = 1852;
+    static constexpr double minimumSize = metresPerNauticalMile;
 
     /// Null for an unknown code.
     static SARPatternAbstract* patternWithType(int32_t code);
@@ -78,7 +79,7 @@ private:
     BaseDictionary* _saveToDictionaryInternal() override;
 
     BaseGeoPoint location_;
-    double length_ = 18520, width_ = 9260;
+    double length_ = 10 * metresPerNauticalMile, width_ = 5 * metresPerNauticalMile;
     double orientation_ = 0;
     double trackSpacing_ = defaultTrackSpacing;
     bool turnsRight_ = true;

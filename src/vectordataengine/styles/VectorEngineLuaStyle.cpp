@@ -25,7 +25,6 @@ BaseString* themeOfSettings() {
     return settings->getBoolValue("darkMode"_S) ? "dark"_S : "light"_S;
 }
 
-/// 0 for a file that isn't there.
 }  // namespace
 
 VectorEngineLuaStyle* VectorEngineLuaStyle::sharedInstance() {

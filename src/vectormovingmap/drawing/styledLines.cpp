@@ -1,6 +1,7 @@
 #include "vectormovingmap/drawing/styledLines.h"
 
 #include "core/geometry/BasePolygonT.h"
+#include "core/values/Units.h"
 #include "vectorengine/gpu/VERenderObject.h"
 
 namespace {
@@ -14,7 +15,7 @@ public:
     bool appendSegment(const VEVector3& from, const VEVector3& to, const ColorRGBA& color) {
         const VEVector3 side = toFloat(toDouble(from).cross(toDouble(to)).normalized());
         if (!isFinite(side)) return false;
-        constexpr double longestStep = 150 * 1852 / metresPerDegree;  // degrees
+        constexpr double longestStep = 150 * metresPerNauticalMile / metresPerDegree;  // degrees
         const auto arc = makeRetained<BasePolygonT<VEVector3>>(std::initializer_list<VEVector3>{from, to});
         arc->densify(longestStep);
         VEVector3 previous = from;
