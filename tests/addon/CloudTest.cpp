@@ -49,16 +49,22 @@ protected:
     ~Cloud() override {
         sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
         sharedInstanceHolder<OrbelkCloudController>().releaseInstance();
-        for (const char* key : {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest",
-                                "currentCloudGroup", "userid", "account.admin", "OSD_Username_key", "OSD_Password_key"})
+        for (const char* key :
+             {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest", "currentCloudGroup",
+              "userid", "cloudUserName", "account.admin", "OSD_Username_key", "OSD_Password_key"})
             settings->removeValue(str(key));
         BaseDeviceIdentifier::sharedInstance()->identity->removeAllObjects();
         EXPECT_EQ(log.count("secret") + log.count(md5("secret")), 0);
     }
 
-    bool logIn() {
-        services->setCredentials("ada"_S, "secret"_S);
+    bool logIn(BaseString* name = "ada"_S) {
+        services->setCredentials(name, "secret"_S);
         return services->login();
+    }
+    /// In which the current group keeps its routes, without the folders around it.
+    std::string groupFolder() {
+        BaseString* path = cloud->folders->folderPath("routes"_S, nullptr);
+        return path ? path->lastPathComponent()->utf8() : "none";
     }
 
     /// An entry of a package, whose file the server has.
@@ -231,6 +237,64 @@ TEST_F(Cloud, TheNextUserDoesNotInheritTheCloudSession) {
     cloud->setDeviceOutOfSync("club"_S, true);
     EXPECT_THAT(requests("/cloud/setDeviceOutOfSync"),
                 ElementsAre(R"({"device_id":"Unknown","sessionid":"secret-bob"})"));
+}
+
+TEST_F(Cloud, TheNextPilotComesInByNameAndFindsNothingOfTheOneBefore) {
+    ASSERT_TRUE(logIn());
+    EXPECT_EQ(groupFolder(), "7-club");
+    answer("/cloud/getCloudSession", "");
+    ASSERT_TRUE(services->logout() && logIn());
+    EXPECT_EQ(groupFolder(), "7-club") << "the same pilot, without an answer of the cloud";
+
+    answer("/WS/auth/logout", "");
+    EXPECT_FALSE(services->logout());
+    ASSERT_TRUE(logIn("bob"_S));
+    EXPECT_THAT(requests("/WS/auth/login").back(), HasSubstr(R"("login":"bob")"));
+    EXPECT_EQ(groupFolder(), "none");
+}
+
+TEST_F(Cloud, AChosenGroupCountsWhileTheUserHasIt) {
+    const auto logInWithGroups = [this](const char* groups) {
+        answer("/cloud/getCloudSession",
+               R"({"result": "ok", "sessionid": "secret", "userid": 7, "groups": [)" + std::string(groups) + "]}");
+        return services->logout() && logIn() ? groupFolder() : "not logged in";
+    };
+    constexpr char both[] = R"({"id": 3, "name": "club"}, {"id": 4, "name": "school"})";
+    EXPECT_EQ(logInWithGroups(both), "none");
+    cloud->setCurrentCloudGroup("club"_S, true);
+    EXPECT_EQ(logInWithGroups(both), "7-club");
+    EXPECT_EQ(logInWithGroups(R"({"id": 4, "name": "school"})"), "7-school");
+    EXPECT_EQ(logInWithGroups(""), "none");
+    EXPECT_EQ(logInWithGroups(both), "7-club");
+}
+
+TEST_F(Cloud, AnUpdateEndsWhenAnotherPilotLogsIn) {
+    publish(Dict("routes"_S, Array(entry("ada.rte", "hers"))));
+    ASSERT_TRUE(logIn());
+    const Retained updater = cloud->updaterForGroup("club"_S, true, false, true);
+    NotificationCenter::subscribeLambda(retain(updater.get()), "CLOUD_ITEM_DOWNLOADED"_S, {});
+    publish(Dict());
+    answer("/cloud/getCloudSession",
+           R"({"result": "ok", "sessionid": "secret-bob", "userid": 8, "groups": [{"id": 3, "name": "club"}]})");
+    ASSERT_TRUE(logIn("bob"_S));
+    const std::size_t reports = requests("/cloud/setMemberDataPackage").size();
+
+    bool hasArrived = false;
+    hear("CLOUD_ITEM_DOWNLOADED"_S, [&](NotificationMessage&) { hasArrived = true; });
+    queue->addDownloadRequest(server.url("/files/hers"), "hers"_S, str(md5("hers")), Dict("cloudGroup"_S, "club"_S));
+    ASSERT_TRUE(runsUntil([&] { return hasArrived; }));
+    EXPECT_EQ(contentOf("routes/.cloud/8-club/ada.rte") + contentOf("routes/.cloud/7-club/ada.rte"),
+              "(missing)(missing)");
+    EXPECT_EQ(requests("/cloud/setMemberDataPackage").size(), reports);
+}
+
+TEST_F(Cloud, ASessionThatHasExpiredIsOpenedAnew) {
+    ASSERT_TRUE(logIn());
+    answer("/cloud/setDeviceOutOfSync", R"({"result": "nok", "error": "not_authenticated"})");
+    EXPECT_FALSE(cloud->setDeviceOutOfSync("club"_S, true));
+    EXPECT_FALSE(cloud->isSessionOpen());
+    EXPECT_TRUE(cloud->getCloudSession());
+    EXPECT_EQ(requests("/cloud/getCloudSession").size(), 2u);
 }
 
 TEST_F(Cloud, AnInstalledDocumentIsFoundAgainHoweverItsFolderIsSpelled) {

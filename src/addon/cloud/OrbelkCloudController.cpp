@@ -37,11 +37,9 @@ BaseObject* memberOf(BaseDictionary* reply, BaseString* key) {
 OrbelkCloudController* OrbelkCloudController::sharedInstance() { return ::sharedInstance<OrbelkCloudController>(); }
 
 OrbelkCloudController::OrbelkCloudController(CloudFoldersManager* folders)
-    : folders(folders),
-      cloudEnabled_(settings()->getBoolValue("cloudEnabled"_S)),
-      userId_(storedUserId()),
-      productionGroups_(storedGroups("kUserGroupsProd"_S)),
-      testGroups_(storedGroups("kUserGroupsTest"_S)) {}
+    : folders(folders), cloudEnabled_(settings()->getBoolValue("cloudEnabled"_S)) {
+    recallUser();
+}
 
 // The session
 
@@ -53,6 +51,7 @@ bool OrbelkCloudController::getCloudSession() {
     BaseDictionary* request = sessionRequest();
     state_ = request ? Requested : NoCredentials;
     if (!request) return false;
+    forgetUserBefore();
 
     BaseDictionary* reply = postCloudJSON("getCloudSession"_S, request);
     if (serviceRequests::hasResult(reply, "ok"_S)) {
@@ -62,8 +61,8 @@ bool OrbelkCloudController::getCloudSession() {
         clearSession();
         state_ = Refused;
     } else {
-        userId_ = storedUserId();  // the files of the last session are still there
-        setCloudEnabled(cloudEnabled_, true);
+        recallUser();
+        if (cloudEnabled_) prepareGroups(false);
         state_ = Unreachable;
     }
     return isSessionOpen();
@@ -77,14 +76,31 @@ BaseDictionary* OrbelkCloudController::sessionRequest() {
     return Dict("login"_S, loginName_, "password"_S, BaseMD5::md5HexOfString(password_));
 }
 
+/// The id and the groups that the settings keep are those of one user, and so are the files that they lead to.
+void OrbelkCloudController::forgetUserBefore() {
+    auto* services = OrbelkServicesController::sharedInstance();
+    BaseString* name = services->getToken() ? services->getAccountName() : loginName_.get();
+    if (!name || objectsAreEqual(name, settings()->getValue("cloudUserName"_S))) return;
+    for (BaseString* key : {"userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S}) settings()->removeValue(key);
+    settings()->setValue("cloudUserName"_S, name);
+    recallUser();
+    if (cloudEnabled_) prepareGroups(false);
+}
+
+void OrbelkCloudController::recallUser() {
+    userId_ = storedUserId();
+    productionGroups_ = storedGroups("kUserGroupsProd"_S);
+    testGroups_ = storedGroups("kUserGroupsTest"_S);
+}
+
 void OrbelkCloudController::beginSession(BaseDictionary* reply) {
     sessionId_ = reply->stringForKey("sessionid"_S);
     parseGroups(reply->arrayForKey("groups"_S));
     storeOrRemove("userid"_S, memberOf(reply, "userid"_S));
     userId_ = storedUserId();
-    state_ = Open;
     setCloudEnabled(cloudEnabled_, true);
     cloudProfiles_ = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
+    state_ = Open;  // whatever was refused meanwhile, the session is new
 }
 
 void OrbelkCloudController::closeSession() {
@@ -138,12 +154,14 @@ void OrbelkCloudController::prepareGroups(bool save) {
     folders->setManagerId(userId_);
     for (BaseDictionary* groups : {productionGroups_.get(), testGroups_.get()})
         for (BaseString* name : *groups->allKeysAsStrings()) folders->addGroup(name, false);
-    folders->notifyFoldersChanged();
 
-    if (BaseString* chosen = settings()->getStringValue("currentCloudGroup"_S))
-        setCurrentCloudGroup(chosen, false);
-    else if (productionGroups_->count() == 1 && testGroups_->count() == 0)
-        setCurrentCloudGroup(productionGroups_->allKeysAsStrings()->lastObject(), save);
+    BaseString* chosen = settings()->getStringValue("currentCloudGroup"_S);
+    const bool hasChosen = chosen && (productionGroups_->containsKey(chosen) || testGroups_->containsKey(chosen));
+    const bool hasOneGroup = productionGroups_->count() == 1 && testGroups_->count() == 0;
+    BaseString* only = hasOneGroup ? productionGroups_->allKeysAsStrings()->lastObject() : nullptr;
+    folders->setCurrentGroup(hasChosen ? chosen : only, false);
+    if (save && !chosen) storeOrRemove("currentCloudGroup"_S, only);
+    folders->notifyFoldersChanged();
 }
 
 void OrbelkCloudController::setCurrentCloudGroup(BaseString* group, bool save) {
@@ -170,6 +188,7 @@ BaseTypedDictionary<OrbelkCloudDataPackageUpdater>* OrbelkCloudController::updat
 
 OrbelkCloudDataPackageUpdater* OrbelkCloudController::updaterForGroup(BaseString* group, bool production,
                                                                       bool requireLocalItems, bool report) {
+    const Lock lock = scopedLock();
     OrbelkCloudDataPackage* package = getGroupDataPackage(group, production);
     if (!package->hasData()) return nullptr;
     auto* updater = make<OrbelkCloudDataPackageUpdater>(package);
@@ -196,6 +215,12 @@ bool OrbelkCloudController::setMemberDataPackage(BaseString* group, BaseString* 
     return request->containsKey("group_id"_S) && call("setMemberDataPackage"_S, request);
 }
 
+bool OrbelkCloudController::reportUpdate(OrbelkCloudDataPackage* package, BaseString* account) {
+    const Lock lock = scopedLock();
+    return objectsAreEqual(account, folders->managerId()) &&
+           setMemberDataPackage(package->getGroup(), package->getId(), package->isProduction());
+}
+
 bool OrbelkCloudController::setDeviceOutOfSync(BaseString* group, bool enabled) {
     return enabled && call("setDeviceOutOfSync"_S, requestForGroup(group, true));
 }
@@ -211,7 +236,10 @@ BaseDictionary* OrbelkCloudController::requestForGroup(BaseString* group, bool p
 BaseDictionary* OrbelkCloudController::call(BaseString* method, BaseDictionary* params) {
     BaseDictionary* reply = postCloudJSON(method, params);
     if (serviceRequests::hasResult(reply, "ok"_S)) return reply;
-    if (reply) logWarning("The cloud service refused %S: %S", method, reply->stringForKey("error"_S));
+    if (!reply) return nullptr;
+    logWarning("The cloud service refused %S: %S", method, reply->stringForKey("error"_S));
+    CloudSessionState expired = Open;
+    state_.compare_exchange_strong(expired, Refused);
     return nullptr;
 }
 

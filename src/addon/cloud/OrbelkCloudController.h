@@ -22,7 +22,7 @@ public:
     explicit OrbelkCloudController(CloudFoldersManager* folders = CloudFoldersManager::sharedManager());
 
     /// Opens the session unless it is open: with the token of the web services, else with the name and password that
-    /// the host keeps in the settings.
+    /// the host keeps in the settings. Without an answer, the groups of the user's last session stay in use.
     bool getCloudSession();
     /// Forgets the session and its groups, so that the next user gets one of their own. The files stay in use.
     void closeSession();
@@ -33,6 +33,7 @@ public:
 
     /// Switched on, the groups get their folders and are compared with their packages.
     void setCloudEnabled(bool enabled, bool save);
+    /// A choice that is saved counts whenever the user has that group.
     void setCurrentCloudGroup(BaseString* group, bool save);
 
     /// The updaters that `updaterForGroup` gives, by group.
@@ -48,6 +49,8 @@ public:
 
     // True when the service has taken note.
     bool setMemberDataPackage(BaseString* group, BaseString* packageId, bool production);
+    /// That this device holds the package, unless another account than that of the update is logged in by now.
+    bool reportUpdate(OrbelkCloudDataPackage* package, BaseString* account);
     /// Without a group, for all of them.
     bool setDeviceOutOfSync(BaseString* group, bool enabled);
 
@@ -59,6 +62,8 @@ public:
 private:
     /// Null without credentials.
     BaseDictionary* sessionRequest();
+    void forgetUserBefore();
+    void recallUser();
     void beginSession(BaseDictionary* reply);
     void clearSession();
     void parseGroups(BaseArray* groups);
@@ -67,7 +72,7 @@ private:
 
     /// What every request in the session carries; "group_id" only for a group that is known.
     BaseDictionary* requestForGroup(BaseString* group, bool production);
-    /// The reply if its result is "ok", else null.
+    /// The reply if its result is "ok", else null. A refusal closes the session: it is the only sign that one expired.
     BaseDictionary* call(BaseString* method, BaseDictionary* params);
 
     std::atomic<CloudSessionState> state_ = CloudSessionState::NotTried;

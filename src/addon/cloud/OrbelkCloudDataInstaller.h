@@ -7,12 +7,12 @@ class RequestedItem;
 
 /// Puts downloaded files into the cloud folders, and notes those that the host still has to unpack.
 ///
-/// Belongs to the updater of one package.
+/// Belongs to the updater of one package. The files go to the account that it was made for, whoever logs in meanwhile.
 class OrbelkCloudDataInstaller final : public Object<"OrbelkCloudDataInstaller"> {
 public:
     enum Source : bool { MoveSource, KeepSource };
 
-    explicit OrbelkCloudDataInstaller(CloudFoldersManager* folders) : folders_(folders) {}
+    OrbelkCloudDataInstaller(CloudFoldersManager* folders, BaseString* account) : account(account), folders_(folders) {}
 
     /// True when all of the file is in its place. Otherwise the download stays where it is, and so does an older
     /// version; the log tells why.
@@ -21,6 +21,8 @@ public:
     // Paths of installed files
     BaseTypedArray<BaseString>* getProfilesToUnpack() { return retainAutorelease(profilesToUnpack_.get()); }
     BaseTypedArray<BaseString>* getAircraftsToUnpack() { return retainAutorelease(aircraftsToUnpack_.get()); }
+
+    const Retained<BaseString> account;
 
 private:
     /// With its folders made; null where that fails, and for names that lead elsewhere.

@@ -5,6 +5,7 @@
 #include "addon/cloud/OrbelkCloudController.h"
 #include "communication/BaseCurlDownloadQueue.h"
 #include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseAsyncLambda.h"
 
@@ -16,7 +17,7 @@ using Updater = OrbelkCloudDataPackageUpdater;
 Updater::OrbelkCloudDataPackageUpdater(OrbelkCloudDataPackage* package)
     : package(package),
       folders_(OrbelkCloudController::sharedInstance()->folders),
-      installer_(makeRetained<OrbelkCloudDataInstaller>(folders_.get())) {
+      installer_(makeRetained<OrbelkCloudDataInstaller>(folders_.get(), folders_->managerId())) {
     BaseAutoreleaseInstance pool;
     compareDocuments();
     compareKind(Routes);
@@ -77,6 +78,11 @@ void Updater::queue(OrbelkCloudDataItem* item) {
 
 void Updater::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
     if (progress_ == Progress::Over) return;
+    if (!objectsAreEqual(installer_->account, folders_->managerId())) {
+        logInfo("The update of the group %q ends with the session that it was made in", package->getGroup());
+        progress_ = Progress::Over;
+        return endUpdate();
+    }
     if (!name) return complete(true);
     if (!info || !name->isEqual("CLOUD_ITEM_DOWNLOADED"_S)) return;
     if (!objectsAreEqual(info->valueForKey("cloudGroup"_S), package->getGroup())) return;
@@ -100,17 +106,20 @@ bool Updater::installDownload(RequestedItem* request) {
 void Updater::complete(bool announcesItem) {
     const bool holdsPackage = std::exchange(progress_, Progress::Over) == Progress::Going && downloads->count() == 0;
     if (holdsPackage) {
-        runAsync([cloud = Retained(OrbelkCloudController::sharedInstance()), package = package] {
-            cloud->setMemberDataPackage(package->getGroup(), package->getId(), package->isProduction());
-        });
+        runAsync([cloud = Retained(OrbelkCloudController::sharedInstance()), package = package,
+                  account = installer_->account] { cloud->reportUpdate(package, account); });
     }
     folders_->notifyFoldersChanged();
-    NotificationCenter::unsubscribe(this, "CLOUD_ITEM_DOWNLOADED"_S);
     NotificationCenter::notify(
         "kDataPackageProcessProfiles"_S,
         Dict("profilesToUnpack"_S, installer_->getProfilesToUnpack(), "profilesToRemove"_S, Array(),
              "aircraftsToUnpack"_S, installer_->getAircraftsToUnpack(), "aircraftsToRemove"_S, Array()));
     NotificationCenter::notifyOnMainThread("kDownloadedDataPackage"_S);
     if (announcesItem) NotificationCenter::notifyOnMainThread("CLOUD_ITEM_DOWNLOADED"_S);
+    endUpdate();
+}
+
+void Updater::endUpdate() {
+    NotificationCenter::unsubscribe(this, "CLOUD_ITEM_DOWNLOADED"_S);
     release(retainAutorelease(this));  // the host's reference, which lasts until its pool drains
 }

@@ -8,6 +8,7 @@
 /// The host applies it, on the main thread: it retains the updater once, subscribes it to "CLOUD_ITEM_DOWNLOADED",
 /// deletes the files of `removals` and empties that list, and queues the `downloads` with the group as their
 /// "cloudGroup". With nothing to download it sends a message without a name. The update's end releases that reference.
+/// It ends early, without a word, when it finds another account logged in.
 class OrbelkCloudDataPackageUpdater final : public Object<"OrbelkCloudDataPackageUpdater"> {
 public:
     using Items = OrbelkCloudDataPackage::Items;
@@ -39,6 +40,7 @@ private:
     /// False when the download is none of this update.
     bool installDownload(RequestedItem* request);
     void complete(bool announcesItem);
+    void endUpdate();
 
     const Retained<CloudFoldersManager> folders_;
     const Retained<OrbelkCloudDataInstaller> installer_;

@@ -60,11 +60,24 @@ bool OrbelkServicesController::hasSession() const {
 // Logging in and out
 
 void OrbelkServicesController::setCredentials(BaseString* login, BaseString* password) {
+    if (isOfAnotherUser(login)) endSession(LoggedOut);
     login_.set(login);
     password_.set(password);
     if (login) return;
     userName_.set(nullptr);
     email_.set(nullptr);
+}
+
+bool OrbelkServicesController::isOfAnotherUser(BaseString* login) {
+    if (BaseString::getLength(login) == 0) return false;
+    BaseArray* known = Array(login_.get(), userName_.get(), email_.get());
+    return known->count() > 0 && !known->containsObject(login);
+}
+
+BaseString* OrbelkServicesController::getAccountName() {
+    if (!sessionId_.get()) return nullptr;
+    BaseString* name = userName_.get();
+    return name ? name : login_.get();
 }
 
 void OrbelkServicesController::setAccessToken(BaseString* accessToken, BaseString* method) {

@@ -28,7 +28,8 @@ public:
 
     /// Until it is set, the setting "VoskelServicesMainURL".
     void setBaseURL(BaseString* url) { baseURL_.set(url); }
-    /// Without a login name, the user's name and address are forgotten too.
+    /// Without a login name, the user's name and address are forgotten too. Those of another user than before end the
+    /// session here and forget the token, so a token of theirs is set afterwards.
     void setCredentials(BaseString* login, BaseString* password);
     void setToken(BaseString* token) { token_.set(token); }
     /// The next login hands it to that method, and forgets both.
@@ -55,6 +56,8 @@ public:
 
     // As the last login left them
     BaseString* getUserName() { return userName_.get(); }
+    /// The user's name or, where the service has not told it, the one that was typed. Null without a session.
+    BaseString* getAccountName();
     BaseString* getEmail() { return email_.get(); }
     BaseString* getFullName() { return fullName_.get(); }
     BaseString* getToken() { return token_.get(); }
@@ -69,6 +72,7 @@ public:
 private:
     BaseString* baseURL();
     BaseString* urlOfMethod(BaseString* method);
+    bool isOfAnotherUser(BaseString* login);
     bool hasCredentials();
     bool hasSession() const;
     BaseDictionary* sendLogin();

@@ -32,8 +32,8 @@ void CloudFoldersManager::notifyFoldersChanged() {
     NotificationCenter::notify("cloudEnvironmentHasChanged"_S, nullptr, this, {}, NotifyMainThread);
 }
 
-BaseString* CloudFoldersManager::groupFolder(BaseString* base, BaseString* group) {
-    BaseString* account = managerId_.get();
+BaseString* CloudFoldersManager::groupFolder(BaseString* base, BaseString* group, BaseString* account) {
+    if (!account) account = managerId_.get();
     if (!group) group = currentGroup_.get();
     if (!base || !account || !group) return nullptr;
     BaseString* name = formatted("%S-%S", account, group);

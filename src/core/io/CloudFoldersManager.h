@@ -20,6 +20,7 @@ public:
 
     /// Forgets the groups of the last account.
     void setManagerId(BaseString* account);
+    BaseString* managerId() { return managerId_.get(); }
     void addGroup(BaseString* group, bool notify);
     void setCurrentGroup(BaseString* group, bool notify);
     /// Posts "cloudFoldersHasChanged", then "cloudEnvironmentHasChanged" on the main thread.
@@ -32,12 +33,12 @@ public:
     virtual BaseArray* extensionsOfKind(BaseString*) { return nullptr; }
 
     /// Null when the kind has no base folder.
-    BaseString* folderPath(BaseString* kind, BaseString* group) {
-        return groupFolder(baseFolderOfKind(kind, group), group);
+    BaseString* folderPath(BaseString* kind, BaseString* group, BaseString* account = nullptr) {
+        return groupFolder(baseFolderOfKind(kind, group), group, account);
     }
-    /// The group's folder, made where it is missing; null stands for the current group. Null without base or account,
-    /// and for names that would lead elsewhere.
-    BaseString* groupFolder(BaseString* base, BaseString* group);
+    /// The group's folder, made where it is missing; null stands for the current group and account. Null without base
+    /// or account, and for names that would lead elsewhere.
+    BaseString* groupFolder(BaseString* base, BaseString* group, BaseString* account = nullptr);
 
     // The selector is a group, "__All_Groups__" or "__Current_Group__"
 
