@@ -196,6 +196,32 @@ TEST_F(ContentPackages, AreNotCalledInstalledWhileAPartIsUnknownOrMissing) {
     EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
 }
 
+TEST_F(ContentPackages, ARefreshRenewsThePartsTooButForgetsNothingWithoutANetwork) {
+    offer("whole.a", {{"east", "E1"}, {"west", "W"}});
+    answer("/catalog/de/getBundleForKey/whole", R"({"name": "Whole", "bundles": [{"key": "whole.a"}]})");
+    auto* addon = BaseInstalledAddon::addonWithKey("whole"_S);
+    ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    auto* part = BaseInstalledAddon::addonWithKey("whole.a"_S);
+    part->setValueForKey(Dict("path"_S, writeFile("east", "E1"), "hash"_S, str(md5("E1"))), "whole.a.east"_S);
+    ASSERT_TRUE(part->save());
+
+    const std::string before = json(addon->getAllResources()), text = addon->getDescription()->utf8();
+    EXPECT_THAT(text, testing::StartsWith("kPartlyInstalled"));
+    BaseInstalledAddon::loadCatalogDetailsForAddons(Array("whole"_S));
+    part->updateInstalledResources();
+    EXPECT_EQ(json(addon->getAllResources()), before);
+    EXPECT_EQ(addon->getDescription()->utf8(), text);
+
+    std::vector<std::string> updated;
+    hear("BUNDLE_DID_UPDATE_RESOURCES"_S,
+         [&](NotificationMessage& message) { updated.emplace_back(message.data->stringForKey("key"_S)->view()); });
+    offer("whole.a", {{"east", "E2"}, {"west", "W"}});
+    answer("/catalog/de/getBundlesForKeys", R"([{"key": "whole", "bundles": [{"key": "whole.a"}]}])");
+    BaseInstalledAddon::loadCatalogDetailsForAddons(Array("whole"_S));
+    EXPECT_EQ(addon->updateCount(), 1u);
+    EXPECT_THAT(updated, ElementsAre("whole.a", "whole"));
+}
+
 TEST_F(ContentPackages, ACatalogueThatFailsTellsNothing) {
     auto* addon = make<BaseInstalledAddon>("fails"_S);
     for (const char* bundle : {"<html>", "[1]", R"({"name": "but no list of files"})"}) {

@@ -73,6 +73,7 @@ Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     setFilePath(formatted("%S%P.bir", documentsFolder(), key));
     if (!load()) setModified(false);  // a package that was only asked about needs no file
     refreshResourceSizes(true);
+    announcedState_ = stateCode();
 }
 
 void Addon::didLoad() { content->removeObjectForKey("metadata"_S); }
@@ -105,24 +106,42 @@ void Addon::loadCatalogDetailsForAddons(BaseArray* keys) {
 bool Addon::loadCatalogDetailsIfNeeded() {
     BaseAutoreleaseInstance pool;
     const auto locked = lock();
-    return getCatalogBundleInformation() || setCatalogDetails(BaseStoreCatalog::sharedCatalog()->getBundleForKey(key));
+    return areDetailsCurrent() || setCatalogDetails(BaseStoreCatalog::sharedCatalog()->getBundleForKey(key));
 }
 
 bool Addon::setCatalogDetails(BaseDictionary* details) {
     BaseAutoreleaseInstance pool;
-    if (getCatalogBundleInformation()) return true;
-    if (!details) return false;
+    if (areDetailsCurrent()) return true;
+    if (details && takeCatalogDetails(details)) isFlushed_ = false;
+    return getCatalogBundleInformation() != nullptr;
+}
+
+bool Addon::areDetailsCurrent() {
+    if (isFlushed_) return false;
+    for (Addon* part : *subAddons_)
+        if (!part->areDetailsCurrent()) return false;
+    return true;
+}
+
+bool Addon::takeCatalogDetails(BaseDictionary* details) {
     // Without the list of its files, or that of a part, a package would pass for complete, whatever it lacks.
     BaseArray* files = BaseStoreCatalog::sharedCatalog()->filesOfBundle(key);
     if (!files && details->arrayForKey("bundles"_S)->count() == 0) return false;
     const auto locked = lock();
-    subAddons_->removeAllObjects();
+    auto *partsBefore = static_cast<BaseArray*>(subAddons_->copy(ShareValues)), *parts = make<BaseArray>();
     bool arePartsKnown = true;
-    for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S))
-        if (Addon* part = addSubAddon(bundle->stringForKey("key"_S))) arePartsKnown &= part->setCatalogDetails(bundle);
+    for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S)) {
+        Addon* part = addSubAddon(bundle->stringForKey("key"_S));
+        if (!part) continue;
+        parts->addObject(part);
+        arePartsKnown &= part->setCatalogDetails(bundle);
+    }
+    subAddons_->removeObjectsPassingTest([remaining = arePartsKnown ? parts : partsBefore](BaseObject* part) {
+        return !remaining->containsObject(part);
+    });
     if (!arePartsKnown) return false;
     catalogDetails_.set(details);
-    catalogResources_->removeAllObjects();
+    if (files) catalogResources_->removeAllObjects();
     for (auto* file : ItemsOf<BaseDictionary>(files))
         catalogResources_->setObjectForKey(file, file->stringForKey("key"_S));
     refreshResourceSizes(false);
@@ -151,9 +170,8 @@ bool Addon::includes(Addon* addon) {
 }
 
 void Addon::flushCatalogDetails() {
-    const auto locked = lock();
-    catalogDetails_.set(nullptr);
-    catalogResources_->removeAllObjects();
+    isFlushed_ = true;
+    for (Addon* part : *subAddons_) part->flushCatalogDetails();
 }
 
 BaseDictionary* Addon::getCatalogResource(BaseString* resourceKey) {
@@ -173,7 +191,6 @@ BaseArray* Addon::getCatalogResourcesInformation() {
 void Addon::updateInstalledResources() {
     BaseAutoreleaseInstance pool;
     const auto locked = lock();
-    const PackageStateCode before = stateCode();
     refreshResourceSizes(true);
     updates_->removeAllObjects();
     uninstalled_->removeAllObjects();
@@ -185,7 +202,7 @@ void Addon::updateInstalledResources() {
         else if (!objectsAreEqual(record->stringForKey("hash"_S), resource->stringForKey("hash"_S)))
             updates_->setObjectForKey(resource, resourceKey);
     }
-    if (stateCode() == before) return;
+    if (const PackageStateCode state = stateCode(); std::exchange(announcedState_, state) == state) return;
     logDebug("Our addon has now the state %S", getStatusText());
     NotificationCenter::notify("BUNDLE_DID_UPDATE_RESOURCES"_S, Dict("key"_S, key), this);
 }

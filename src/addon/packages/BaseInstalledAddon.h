@@ -22,11 +22,12 @@ public:
 
     // The catalogue's view
 
-    /// Asks for all of them in one request, in place of what they knew.
+    /// Asks for all of them in one request, and renews what they know.
     static void loadCatalogDetailsForAddons(BaseArray* keys);
     bool loadCatalogDetailsIfNeeded();
-    /// Fetches the lists of files, unless details are known already. True when some are known afterwards.
+    /// Fetches the lists of files, unless the details that are known are current. True when some are known afterwards.
     bool setCatalogDetails(BaseDictionary* details);
+    /// The details of the package and its parts are no longer current. They stay in use until others arrive.
     void flushCatalogDetails();
     BaseDictionary* getCatalogBundleInformation() { return catalogDetails_.get(); }
     BaseString* getName() { return orEmpty(getCatalogBundleInformation())->stringForKey("name"_S); }
@@ -77,6 +78,9 @@ private:
     void didSave() override { updateInstalledResources(); }
 
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
+    bool areDetailsCurrent();
+    /// False when they can't be used, or not yet.
+    bool takeCatalogDetails(BaseDictionary* details);
     bool hasSubAddons() { return subAddons_->count() > 0; }
     bool includes(BaseInstalledAddon* addon);
     BaseInstalledAddon* addSubAddon(BaseString* partKey);  ///< null when it can be no part
@@ -90,6 +94,7 @@ private:
     BaseString* installedText();
 
     LockedObjectSlot<BaseDictionary> catalogDetails_;
+    std::atomic<bool> isFlushed_ = true;  ///< the details, if any, are to be fetched anew
     /// None of them includes this package.
     const Retained<BaseTypedArray<BaseInstalledAddon>> subAddons_ = makeRetained<BaseTypedArray<BaseInstalledAddon>>();
 
@@ -99,4 +104,5 @@ private:
     const Retained<Resources> uninstalled_ = makeRetained<Resources>();  ///< without a record
     std::atomic<int64_t> totalSize_ = 0;                                 ///< bytes
     int32_t presentCount_ = 0;
+    PackageStateCode announcedState_ = PackageStateCode::Absent;  ///< what listeners know
 };
