@@ -38,12 +38,14 @@ std::optional<GridDefinition> GridDefinition::parse(BaseDictionary* description)
     BaseArray *cells = list("datasize"_S), *area = list("area"_S), *times = list("time"_S);
     BaseArray *variables = list("variables"_S), *levels = list("levels"_S);
     if (!cells || !area || !times || !variables || !levels || variables->count() > absent) return std::nullopt;
-    for (const uint32_t axis : {0, 1}) {
-        const double extent = area->doubleAtIndex(2 * axis + 1, NAN) - area->doubleAtIndex(2 * axis, NAN);
-        if (!std::isfinite(extent / cells->doubleAtIndex(axis, NAN))) return std::nullopt;
-    }
 
     GridDefinition definition;
+    for (uint32_t side = 0; side < 4; ++side) definition.grid_[side] = area->doubleAtIndex(side, NAN);
+    for (const uint32_t axis : {0, 1}) {
+        definition.grid_[4 + axis] = cells->doubleAtIndex(axis, NAN);
+        const double extent = definition.grid_[2 * axis + 1] - definition.grid_[2 * axis];
+        if (!std::isfinite(extent / definition.grid_[4 + axis])) return std::nullopt;
+    }
     definition.timeStep_ = times->doubleAtIndex(2);
     if (!(definition.timeStep_ > 0)) return std::nullopt;
     definition.variableMap_.fill(absent);
@@ -52,8 +54,10 @@ std::optional<GridDefinition> GridDefinition::parse(BaseDictionary* description)
         if (number < definition.variableMap_.size()) definition.variableMap_[number] = static_cast<uint8_t>(i);
     }
     constexpr uint32_t mostLevels = 256;  // that a tile's id can name
-    for (uint32_t i = 0; i < std::min(levels->count(), mostLevels); ++i)
-        definition.levelCodes_.push_back(levelCode(textOfItem(levels, i, "desc"_S), i));
+    for (uint32_t i = 0; i < std::min(levels->count(), mostLevels); ++i) {
+        const std::string& name = definition.levelNames_.emplace_back(textOfItem(levels, i, "desc"_S));
+        definition.levelCodes_.push_back(levelCode(name, i));
+    }
     return definition;
 }
 

@@ -43,10 +43,15 @@ public:
     /// The low 16 bits of the number of steps since 1970.
     uint16_t timeIndex(double seconds) const;
 
+    /// Whether the identifiers of tiles mean the same by both.
+    friend bool operator==(const GridDefinition&, const GridDefinition&) = default;
+
 private:
     static constexpr uint8_t absent = 255;
 
     double timeStep_ = 0;  ///< seconds
     std::array<uint8_t, static_cast<std::size_t>(GridVariable::Max)> variableMap_{};
     std::vector<double> levelCodes_;
+    std::vector<std::string> levelNames_;
+    std::array<double, 6> grid_{};  ///< the area's sides, then the number of cells eastwards and northwards
 };

@@ -69,16 +69,13 @@ GridTileCache::Description GridTileCache::description() {
     return stored;
 }
 
-bool GridTileCache::setDescription(const Description& description) {
+bool GridTileCache::setDescription(const Description& description, bool keepsTiles) {
     return inTransaction(database_, [&] {
-        return database_->executeQuery("DELETE FROM info"_S) &&
+        return (keepsTiles || database_->executeQuery("DELETE FROM zorvet"_S)) &&
+               database_->executeQuery("DELETE FROM info"_S) &&
                database_->executeQuery("INSERT INTO info VALUES(?,?,?,?,?);"_S, fileVersion, tileWidth, tileHeight,
                                        description.definition, description.levels);
     });
-}
-
-bool GridTileCache::setLevels(BaseString* levels) {
-    return database_->executeQuery("UPDATE info SET levels=?"_S, levels);
 }
 
 bool GridTileCache::markOnly(std::span<const int64_t> identifiers, double dropBefore) {

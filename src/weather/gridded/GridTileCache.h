@@ -28,8 +28,8 @@ public:
     bool isOpen() const { return database_ != nullptr; }
 
     Description description();
-    bool setDescription(const Description& description);
-    bool setLevels(BaseString* levels);
+    /// Tiles that another definition named are of no use.
+    bool setDescription(const Description& description, bool keepsTiles);
 
     /// Marks these tiles and no others, and drops those that were loaded before a time.
     bool markOnly(std::span<const int64_t> identifiers, double dropBefore);

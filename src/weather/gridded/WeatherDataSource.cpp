@@ -45,7 +45,9 @@ WeatherDataSource::WeatherDataSource(int32_t sourceId, double tileWidth, double 
       cache_(formatted("%S/zorvet_cache_%d.db", documentsFolderPath(), sourceId), tileWidth, tileHeight) {
     if (!cache_.isOpen()) return;
     const GridTileCache::Description stored = cache_.description();
-    if (!takeDescription(parsedObject(stored.definition), stored.levels)) postMessage(Initialise);
+    levels_ = parsedObject(stored.levels);
+    if (levels_) definition_ = GridDefinition::parse(parsedObject(stored.definition));
+    describedAt_ = orEmpty(levels_.get())->doubleForKey("updated"_S);
     startThread();
 }
 
@@ -94,9 +96,8 @@ BaseDictionary* WeatherDataSource::nextMessage() {
 void WeatherDataSource::serve(BaseDictionary* message) {
     switch (message->intForKey("type"_S)) {
         case Initialise:
-            return retryPause_.note(initialise());
         case RefreshLevels:
-            return retryPause_.note(refreshLevels());
+            return retryPause_.note(refreshDescription());
         case DownloadTiles:
             return retryPause_.note(deferredDownload(integersOf(message->arrayForKey("request"_S))));
         default:
@@ -122,30 +123,19 @@ void WeatherDataSource::changeSettings(BaseDictionary* message) {
 
 // Downloads
 
-bool WeatherDataSource::takeDescription(BaseDictionary* definition, BaseString* levels) {
-    auto parsed = GridDefinition::parse(definition);
-    BaseDictionary* levelList = parsedObject(levels);
-    if (!parsed || !levelList) return false;
-    levelList->setObjectForKey(levelList->doubleForKey("updated"_S), "downloaded"_S);
-    definition_ = std::move(parsed);
-    levels_ = levelList;
-    return true;
-}
-
-bool WeatherDataSource::initialise() {
-    BaseDictionary* definition = Zorvet::loadDefinition(sourceId_);
-    BaseString* levels = definition ? Zorvet::loadLevels(sourceId_) : nullptr;
-    return takeDescription(definition, levels) &&
-           cache_.setDescription({toString(definition, describe::JSON | describe::Compact), levels});
-}
-
-bool WeatherDataSource::refreshLevels() {
-    BaseString* text = Zorvet::loadLevels(sourceId_);
-    BaseDictionary* levels = parsedObject(text);
-    if (!levels || !cache_.setLevels(text)) return false;
-    levels->setObjectForKey(serviceTime(), "downloaded"_S);
+bool WeatherDataSource::refreshDescription() {
+    BaseDictionary* description = Zorvet::loadDefinition(sourceId_);
+    BaseString* levelText = description ? Zorvet::loadLevels(sourceId_) : nullptr;
+    BaseDictionary* levels = parsedObject(levelText);
+    auto definition = GridDefinition::parse(description);
+    if (!levels || !definition ||
+        !cache_.setDescription({toString(description, describe::JSON | describe::Compact), levelText},
+                               definition == definition_))
+        return false;
+    definition_ = std::move(definition);
     levels_ = levels;
-    markedSettings_ = nullptr;  // the same settings may mean further tiles now
+    describedAt_ = BaseDate::currentTime();
+    markedSettings_ = nullptr;  // the same settings may mean other tiles now
     return true;
 }
 
@@ -159,7 +149,9 @@ bool WeatherDataSource::deferredDownload(std::span<const int64_t> identifiers) {
         return false;
     }
     const bool clocksAgree = std::abs(start - client->referenceTime()) < 5;
-    clockOffset_ = clocksAgree ? 0 : (start + BaseDate::currentTime()) / 2 - client->referenceTime();
+    const double offset = clocksAgree ? 0 : (start + BaseDate::currentTime()) / 2 - client->referenceTime();
+    constexpr double significantChange = 60;  // seconds, from which on "the next hours" are others
+    if (std::abs(std::exchange(clockOffset_, offset) - offset) > significantChange) markedSettings_ = nullptr;
 
     if (client->tileCount() != identifiers.size())
         logWarning("Asked for %u tiles, got %u", identifiers.size(), client->tileCount());
@@ -173,8 +165,7 @@ bool WeatherDataSource::deferredDownload(std::span<const int64_t> identifiers) {
 void WeatherDataSource::checkForUpdates() {
     if (!retryPause_.isOver()) return;
     if (!definition_) return postMessage(Initialise);
-    const double outdatedBefore = serviceTime() - updateInterval;
-    if (levels_->doubleForKey("downloaded"_S) < outdatedBefore) return postMessage(RefreshLevels);
+    if (hasElapsed(updateInterval, describedAt_, BaseDate::currentTime())) return postMessage(RefreshLevels);
 
     auto* enabled = make<BaseArray>();
     for (auto* requester : ItemsOf<BaseDictionary>(requesters_->allValues()))
@@ -183,7 +174,7 @@ void WeatherDataSource::checkForUpdates() {
 
     refreshTileTableIfDue(enabled);
     auto* request = make<BaseArray>();
-    for (const int64_t identifier : cache_.tilesToLoad(outdatedBefore, tilesPerRequest))
+    for (const int64_t identifier : cache_.tilesToLoad(serviceTime() - updateInterval, tilesPerRequest))
         request->addObject(boxed(identifier));
     if (request->count() > 0)
         postMessage(DownloadTiles, allVariables, Dict("request"_S, request));
@@ -225,7 +216,7 @@ void WeatherDataSource::addWantedTiles(BaseDictionary* requester, std::vector<in
 }
 
 std::vector<uint16_t> WeatherDataSource::timesWithin(BaseDictionary* window) const {
-    const double origin = window->doubleForKey("max"_S) < 1e9 ? BaseDate::currentTime() : 0;
+    const double origin = window->doubleForKey("max"_S) < 1e9 ? serviceTime() : 0;
     const double earliest = origin + window->doubleForKey("min"_S), latest = origin + window->doubleForKey("max"_S);
     std::vector<uint16_t> indices;
     for (auto* time : levels_->itemsForKey<BaseNumber>("times"_S))

@@ -14,7 +14,7 @@
 class WeatherDataSource final : public Object<"WeatherDataSource">, public BaseThread {
 public:
     enum MessageType : int32_t {
-        Initialise = 0,
+        Initialise = 0,  ///< fetches the definition and the levels, as does the next
         RefreshLevels = 1,
         SetPosition = 2,    ///< "tiles": their indices
         SetLevel = 3,       ///< "min" and "max": level codes
@@ -57,9 +57,7 @@ private:
     void serve(BaseDictionary* message);
     void changeSettings(BaseDictionary* message);
 
-    bool initialise();
-    bool refreshLevels();
-    bool takeDescription(BaseDictionary* definition, BaseString* levels);
+    bool refreshDescription();
     bool deferredDownload(std::span<const int64_t> identifiers);
 
     void checkForUpdates();
@@ -79,9 +77,10 @@ private:
     GridTileCache cache_;
     std::optional<GridDefinition> definition_;
     Retained<BaseDictionary> levels_;  ///< there whenever the definition is
+    double describedAt_ = 0;           ///< when both were fetched, by our clock
     /// For each requester "global" settings, and those of each "category".
     const Retained<BaseDictionary> requesters_ = makeRetained<BaseDictionary>();
-    Retained<BaseString> markedSettings_;  ///< those that the tiles were last marked for
+    Retained<BaseString> markedSettings_;  ///< those that the tiles were last marked for, if these still stand
     double markedAt_ = 0;
     double clockOffset_ = 0;  ///< seconds that our clock is ahead of the service's
     RetryPause retryPause_;

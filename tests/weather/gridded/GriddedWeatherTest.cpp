@@ -190,11 +190,12 @@ protected:
     }
     ~GriddedWeather() override {
         if (source) source->stopThread();
+        clockLead = 0;
         StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_documents"_S);
     }
 
     static std::string tilesFor(const std::string& form) {
-        const auto now = static_cast<uint32_t>(BaseDate::currentTime());
+        const auto now = static_cast<uint32_t>(BaseDate::currentTime()) - clockLead;
         std::vector<PackedTile> tiles;
         for (BaseString* run : *str(form.substr(form.rfind('=') + 1))->componentsSeparatedByString(","_S)) {
             auto* ends = run->componentsSeparatedByString("-"_S);
@@ -247,6 +248,7 @@ protected:
     }
     std::size_t requests() const { return server.requests("/zorvet").size(); }
 
+    static inline uint32_t clockLead = 0;  ///< seconds that our clock is ahead of the service's
     SteppedClock clock{noon};
     const TemporaryFolder folder;
     ChangedSettings settings;
@@ -319,12 +321,43 @@ TEST_F(GriddedWeather, TilesAreRenewedEachHourAndDroppedAfterSix) {
     clock.advance(hour + 1);
     settle();
     settle();
-    EXPECT_EQ(requests(), before + 3) << "the levels, the missing tile and the old one, each once";
+    EXPECT_EQ(requests(), before + 4) << "the definition, the levels, the missing tile and the old one, each once";
     EXPECT_THAT(server.requests("/zorvet").back().body, EndsWith("=" + std::to_string(idOf(1))));
     EXPECT_THAT(stored(), ElementsAre(idOf(1), idOf(2)));
     clock.advance(5 * hour);
     settle();
     EXPECT_THAT(stored(), ElementsAre(idOf(1)));
+}
+
+TEST_F(GriddedWeather, TheListOfForecastsIsRenewedEachHourAlsoByAClockThatIsWrong) {
+    clockLead = 6 * hour;
+    start();
+    askFor(Array(1));
+    clock.advance(hour + 1);
+    settle();
+    settle();
+    EXPECT_EQ(std::ranges::count(server.requests("/zorvet"), "/zorvet?format=levels&compr=1&srcid=1",
+                                 &HttpServer::Request::path),
+              2);
+}
+
+TEST_F(GriddedWeather, TilesOfAnotherDescriptionAreReplaced) {
+    start();
+    askFor(Array(1));
+    server.serve("/zorvet", [](const HttpServer::Request& request) -> HttpServer::Response {
+        if (request.path.ends_with("format=def&compr=1"))
+            return {.body = "[0," +
+                            std::string(definitionText)
+                                .replace(std::string_view(definitionText).find("{\"abbr"), 0, "{\"abbr\": \"VIS\"}, ") +
+                            "]"};
+        if (request.path.ends_with("srcid=1"))
+            return {.body = R"({"updated": 1931083200, "times": [1931083200], "complete": {"2": [0]}})"};
+        return {.body = tilesFor(request.body)};
+    });
+    clock.advance(hour + 1);
+    settle();
+    settle();
+    EXPECT_THAT(stored(), ElementsAre(idOf(1, 0, 2)));
 }
 
 TEST_F(GriddedWeather, AFailingServiceIsAskedAgainAfterGrowingPauses) {
