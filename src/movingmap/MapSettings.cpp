@@ -2,31 +2,38 @@
 
 #include <algorithm>
 
-#include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/onMainThread.h"
+#include "core/settings/ConfigurationManager.h"
 #include "movingmap/MapSourceAbstract.h"
 #include "movingmap/OGLWorldManager.h"
+#include "vectordata/sources/mapPackages.h"
 
 namespace {
 
 using MapList = BaseTypedArray<MapSourceAbstract>;
 
+/// The latest first.
 MapList* sourcesInMapsFolder() {
     auto* sources = make<MapList>();
-    for (auto* path : ItemsOf<BaseString>(mapsFolderFiles()))
-        sources->addObject(MapSourceAbstract::sourceFromPath(path));
+    for (BaseString* path : mapPackages::filesByAge()) {
+        MapSourceAbstract* source = MapSourceAbstract::sourceFromPath(path);
+        if (!source) continue;
+        if (!source->name()->isEmpty()) sources->removeObject(source);  // an older edition of that name
+        sources->insertObjectAtIndex(source, 0);
+    }
     return sources;
 }
 
-/// The number of entries where none refers to the map.
-std::size_t placeAmong(const std::vector<std::string>& entries, BaseObject* item) {
+/// -1 where no entry refers to the map.
+std::ptrdiff_t placeAmong(const std::vector<std::string>& entries, BaseObject* item) {
     auto* map = static_cast<MapSourceAbstract*>(item);
     const auto refersToMap = [=](const std::string& entry) {
         return MapChoices::refersTo(entry, map->name(), map->path());
     };
-    return static_cast<std::size_t>(std::find_if(entries.begin(), entries.end(), refersToMap) - entries.begin());
+    const auto found = std::find_if(entries.begin(), entries.end(), refersToMap);
+    return found == entries.end() ? -1 : found - entries.begin();
 }
 
 void postListChanged(BaseObject* sender) {
@@ -62,15 +69,18 @@ void MapSettings::arrangeAsStored() {
     choices_ = MapChoices::stored();
     maps_->sortUsingComparator(
         [this](BaseObject* a, BaseObject* b) { return placeAmong(choices_.order, a) < placeAmong(choices_.order, b); });
-    const std::size_t enabledCount = std::min(choices_.enabled.size(), MapChoices::mostEnabled);
-    for (auto* map : *maps_) map->setActive(placeAmong(choices_.enabled, map) < enabledCount);
+    for (auto* map : *maps_) {
+        const bool isNew = placeAmong(choices_.order, map) < 0;
+        const std::ptrdiff_t place = placeAmong(choices_.enabled, map);
+        map->setActive(isNew || (place >= 0 && place < MapChoices::mostEnabled));
+    }
 }
 
 void MapSettings::followOthersChoices() {
     const MapChoices stored = MapChoices::stored();
     if (stored == choices_) return;
     for (auto* map : *sourcesInMapsFolder())
-        if (indexOfMap(map->path()) < 0 && placeAmong(stored.order, map) < stored.order.size()) maps_->addObject(map);
+        if (indexOfMap(map->path()) < 0 && placeAmong(stored.order, map) >= 0) maps_->addObject(map);
     arrangeAsStored();
 }
 
@@ -131,11 +141,14 @@ void MapSettings::reload(bool notifies) {
 void MapSettings::newMapAvailable(NotificationMessage& message) {
     MapSourceAbstract* map = MapSourceAbstract::sourceFromPath(message.data->stringForKey("path"_S));
     if (!map) return;
-    if (const int32_t index = indexOfMap(map->path()); index < 0)
-        maps_->addObject(map);
-    else
-        maps_->replaceObjectAtIndex(static_cast<uint32_t>(index), map);  // the file may be a new edition
-    setMapActive(maps()->indexOfObject(map), true, true, true);
+    // An earlier edition, in the same file or beside it, gives its place to the new one.
+    uint32_t place = std::min(maps()->indexOfObject(map), static_cast<uint32_t>(indexOfMap(map->path())));
+    if (place == BaseArray::notFound) place = 0;
+    maps_->removeObjectsPassingTest([=](BaseObject* listed) {
+        return listed->isEqual(map) || static_cast<MapSourceAbstract*>(listed)->path()->isEqual(map->path());
+    });
+    maps_->insertObjectAtIndex(map, place);
+    setMapActive(place, true, true, true);
 }
 
 // For remote clients

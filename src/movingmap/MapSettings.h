@@ -27,7 +27,7 @@ public:
     /// From the list and the settings; the file stays.
     bool removeMapAtIndex(uint32_t index);
     void save();
-    /// Reads the folder anew. Maps that the user's order doesn't know yet come last.
+    /// Reads the folder anew. Maps that the user's order doesn't know yet come first, and are active.
     void reload(bool notifies);
 
 private:

@@ -66,14 +66,14 @@ TEST_F(InstalledMaps, AReloadListsTheFolderInTheUsersOrderAndSavesNames) {
     BaseFile::writeStringToFile(maps.path("broken.hpk"), "no package"_S);
     MapsFolder::choose({"B", "Gone", maps.path("A.hpk")->utf8()}, {"Gone", maps.path("A.hpk")->utf8()});
     NotificationCenter::notify("MAP_MANAGER_RELOAD_MAPS"_S);
-    EXPECT_THAT(list(), ElementsAre("B", "A+", "C"));
-    EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A", "C"));
-    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("A"));
+    EXPECT_THAT(list(), ElementsAre("C+", "B", "A+"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B", "A"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "A"));
     EXPECT_EQ(changes->all->count(), 1u);
 
     MapsFolder::Names enabled(99, "Gone");
     enabled.insert(enabled.end(), {"B", "C"});
-    MapsFolder::choose({}, enabled);
+    MapsFolder::choose({"A", "B", "C"}, enabled);
     settings->reload(false);
     EXPECT_THAT(list(), ElementsAre("A", "B+", "C"));
     EXPECT_EQ(changes->all->count(), 1u);
@@ -82,14 +82,37 @@ TEST_F(InstalledMaps, AReloadListsTheFolderInTheUsersOrderAndSavesNames) {
 TEST_F(InstalledMaps, ANewMapJoinsTheUsersChoicesEvenBeforeTheFirstReload) {
     MapsFolder::choose({"C", "B", "A"}, {"B"});
     announce(maps.install({.name = "D"}));
-    EXPECT_THAT(list(), ElementsAre("C", "B+", "A", "D+"));
+    EXPECT_THAT(list(), ElementsAre("D+", "C", "B+", "A"));
     announce(maps.install({.name = "E"}));
     announce(maps.install({.name = "C"}, "another C.hpk"));
     announce(maps.path("missing.hpk"));
-    EXPECT_THAT(list(), ElementsAre("C+", "B+", "A", "D+", "E+", "C"));
-    EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B", "A", "D", "E"));
-    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "B", "D", "E"));
+    EXPECT_THAT(list(), ElementsAre("E+", "D+", "C+", "B+", "A"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("E", "D", "C", "B", "A"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("E", "D", "C", "B"));
     EXPECT_EQ(changes->all->count(), 3u);
+}
+
+TEST_F(InstalledMaps, AChartThatIsCopiedIntoTheFolderIsOnTopWhoeverFindsItFirst) {
+    MapsFolder::choose({"C", "B", "A"}, {"B"});
+    auto* loader = make<AllHPKFilesLoader>();
+    loader->refresh();
+    maps.install({.name = "D"});
+    settings->reload(false);
+    loader->refresh();
+    maps.install({.name = "E"});
+    loader->refresh();
+    settings->reload(false);
+    EXPECT_THAT(list(), ElementsAre("E+", "D+", "C", "B+", "A"));
+}
+
+TEST_F(InstalledMaps, OfTwoFilesWithOneNameTheLaterIsListed) {
+    MapsFolder::choose({"C", "B", "A"}, {"C", "B", "A"});
+    BaseString* later = maps.install({.name = "B"}, "a later B.hpk");
+    settings->reload(false);
+    EXPECT_THAT(list(), ElementsAre("C+", "B+", "A+"));
+    EXPECT_EQ(settings->indexOfMap(later), 1);
+    settings->setMapActive(1, false, false, true);
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "A"));
 }
 
 TEST_F(InstalledMaps, PeersFindSwitchAndUnloadMaps) {
@@ -143,8 +166,8 @@ TEST_F(InstalledMaps, ANewEditionInTheSameFileTakesThePlaceOfTheOld) {
         settings->maps()->objectAtIndex(1)->close();
     }
     announce(maps.install({.name = "B 2032"}, "B.hpk"));
-    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("B 2032"));
-    EXPECT_THAT(MapsFolder::order(), ElementsAre("A", "B 2032", "C"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "B 2032", "A"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B 2032", "A"));
 }
 
 TEST_F(MapSources, AreMadeFromPackagesThatTellAnArea) {

@@ -12,7 +12,7 @@
 /// The map's loader and the map settings both revise them, each on its own thread.
 struct MapChoices {
     /// Entries beyond so many enable nothing.
-    static constexpr std::size_t mostEnabled = 100;
+    static constexpr std::ptrdiff_t mostEnabled = 100;
     static constexpr BaseString* orderKey = "maps_sort_order"_S;
     static constexpr BaseString* enabledKey = "maps_enabled"_S;
 

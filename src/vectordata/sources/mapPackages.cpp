@@ -1,5 +1,8 @@
 #include "vectordata/sources/mapPackages.h"
 
+#include <algorithm>
+
+#include "core/io/dataFolders.h"
 #include "geography/tiles/TileOrbelk.h"
 
 namespace mapPackages {
@@ -12,6 +15,16 @@ BaseGeoRect normalized(BaseGeoRect rect) {
 }
 
 }  // namespace
+
+std::vector<BaseString*> filesByAge() {
+    std::vector<std::pair<double, std::string_view>> files;  // the times may change while they are sorted
+    for (BaseString* path : *mapsFolderFiles())
+        files.emplace_back(BaseFile::modificationTimeAtPath(path), path->view());
+    std::ranges::sort(files);
+    std::vector<BaseString*> paths;
+    for (const auto& [time, path] : files) paths.push_back(str(path));
+    return paths;
+}
 
 BaseString* pictureName(TileOrbelk* tile) { return tile->path(-1, ".png"_S); }
 BaseString* maskName(TileOrbelk* tile) { return tile->path(-1, ".mask"_S); }

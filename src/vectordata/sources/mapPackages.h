@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoRect.h"
 #include "core/geometry/BaseRects.h"
@@ -12,6 +14,9 @@ namespace mapPackages {
 
 /// The side in pixels of the pictures that are made from those of a package.
 constexpr uint32_t pictureSize = 512;
+
+/// The paths of all files in the maps folder, the latest last: of packages with one name, the latest counts.
+std::vector<BaseString*> filesByAge();
 
 BaseString* pictureName(TileOrbelk* tile);
 BaseString* maskName(TileOrbelk* tile);

@@ -1,6 +1,7 @@
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/MapsFolder.h"
+#include "platform/files.h"
 #include "vectordata/loader/LoaderTest.h"
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
@@ -149,6 +150,16 @@ TEST_F(MapPackages, FollowsTheFolderAndKeepsTheChoicesByName) {
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A"));
     EXPECT_EQ(colorAt(west, 32), Chart::red);
+}
+
+TEST_F(MapPackages, OfTwoFilesWithOneNameTheLaterIsShown) {
+    LoggedMessages log;
+    maps.install({.name = "A", .paint = Chart::plain(Chart::green)}, "1.hpk");
+    BaseString* old = maps.install({.name = "A", .paint = Chart::plain(Chart::red)}, "2.hpk");
+    ASSERT_TRUE(platform::setFileTimes(old->view(), 1'000'000'000, 1'000'000'000));
+    start();
+    EXPECT_EQ(colorAt(west, 32), Chart::green);
+    EXPECT_EQ(log.count("Several files hold the map A"), 1);
 }
 
 TEST_F(MapPackages, AtMostAHundredAreEnabled) {

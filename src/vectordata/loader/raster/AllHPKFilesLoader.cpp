@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "core/images/BaseImage.h"
-#include "core/io/dataFolders.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/settings/ConfigurationManager.h"
 #include "geography/tiles/TileOrbelk.h"
 #include "vectordata/loader/raster/HPKFile.h"
 #include "vectordata/loader/raster/styledPicture.h"
+#include "vectordata/sources/mapPackages.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
@@ -39,11 +40,13 @@ public:
     /// Opens the files of the maps folder. Those that the previous shelf had keep their place and stay as enabled.
     explicit Shelf(const Shelf* previous) : generation(previous ? previous->generation + 1 : 1) {
         int32_t lastNewPlace = 0;
-        for (auto* path : ItemsOf<BaseString>(mapsFolderFiles())) {
+        for (BaseString* path : mapPackages::filesByAge()) {
             HPKFile* file = open(path);
             if (!file) continue;
             const Package* known = previous ? previous->packageAt(path) : nullptr;
-            std::erase_if(packages_, [=](const Package& other) { return other.file->name->isEqual(file->name); });
+            const auto isOlderEdition = [=](const Package& other) { return other.file->name->isEqual(file->name); };
+            if (std::erase_if(packages_, isOlderEdition) > 0)
+                logWarning("Several files hold the map %S: the latest is shown, %S", file->name.get(), path);
             packages_.push_back({file, known ? known->place : --lastNewPlace, !known || known->isEnabled});
         }
     }
@@ -53,7 +56,7 @@ public:
         int32_t place = 0;
         for (const std::string& entry : choices.order)
             if (Package* package = packageFor(entry)) *package = {package->file, place++, false};
-        std::size_t enabledCount = 0;
+        std::ptrdiff_t enabledCount = 0;
         for (const std::string& entry : choices.enabled)
             if (Package* package = packageFor(entry); package && enabledCount++ < MapChoices::mostEnabled)
                 package->isEnabled = true;
