@@ -53,6 +53,7 @@ WorldManagerAbstract::WorldManagerAbstract()
          "APP_DID_ENTER_BG"_S, "APP_WILL_ENTER_FG"_S, "cloudEnvironmentHasChanged"_S, "GPS_AVAILABLE"_S},
         nullptr, NotifyMainThread);
     WorldManagerAbstract::restoreState();
+    restoreVehicleLocation();
 }
 
 WorldManagerAbstract::~WorldManagerAbstract() = default;
@@ -294,22 +295,26 @@ void WorldManagerAbstract::saveStateAndVehicle() {
 }
 
 void WorldManagerAbstract::restoreState() {
-    if (settings()->getValue("ogl_wm_world_mode"_S)) restoreView();
-    restoreVehicleLocation();
-}
-
-void WorldManagerAbstract::restoreView() {
+    if (!settings()->getValue("ogl_wm_world_mode"_S)) return;
     const BaseGeoPoint centre{settings()->getDoubleValue("ogl_wm_lon"_S), settings()->getDoubleValue("ogl_wm_lat"_S)};
     if (centre.isValid()) centre_ = centre;
-    vehiclePosition_ = Vehicle::shared()->getLocation(true);
-    const auto mode = static_cast<Mode>(settings()->getIntValue("ogl_wm_world_mode"_S));
-    if (mode >= Mode::Free && mode <= Mode::TrackUp) setMode(mode, false);
+    auto mode = static_cast<Mode>(settings()->getIntValue("ogl_wm_world_mode"_S));
+    if (mode < Mode::Free || mode > Mode::TrackUp) mode = mode_;
+    // A view that followed a vehicle of which nothing is known yet shows where that was.
+    if (const BaseGeoPoint vehicle = Vehicle::shared()->getLocation(false); vehicle.isValid())
+        vehiclePosition_ = vehicle;
+    else if (mode != Mode::Free)
+        vehiclePosition_ = centre_;
+
+    setMode(mode, false);
+    if (mode != Mode::Free) centreOn(vehiclePosition_);
     setRotation(settings()->getDoubleValue("ogl_wm_crs"_S));
     if (const double scale = settings()->getDoubleValue("ogl_wm_scale"_S); !std::isnan(scale))
         scale_ = std::clamp(scale, 1e-5, 10.0);
     significantChange();
 }
 
+/// For the program's start: later the vehicle itself tells where it is.
 void WorldManagerAbstract::restoreVehicleLocation() {
     const bool beginsAtHome = settings()->getBoolValue("initToHomeLocation"_S);
     if (!beginsAtHome && !settings()->getBoolValue("persistVehicleData"_S)) return;

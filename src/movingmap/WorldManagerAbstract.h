@@ -54,6 +54,7 @@ public:
     virtual void zoomOut();
     virtual void longPressAt(const Pixel&) {}
 
+    /// A view that followed the vehicle goes to where that is by now.
     virtual void restoreState();
     virtual void saveState();
 
@@ -106,7 +107,6 @@ private:
     void setCourse(double course);
     void moveVehicle(const BaseGeoPoint& point);
     void saveStateAndVehicle();
-    void restoreView();
     void restoreVehicleLocation();
 
     BaseGeoPoint centre_;

@@ -41,6 +41,9 @@ protected:
     void flyTo(const BaseGeoPoint& place, double course = 0) {
         send("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude, "crs_deg"_S, course));
     }
+    static void panTo(const BaseGeoPoint& place) {
+        NotificationCenter::notify("map_view_pan_to_location"_S, place.toDictionary());
+    }
     static BaseDictionary* areaOf(double west, double south, double east, double north) {
         return Dict("area_min_long"_S, west, "area_min_lat"_S, south, "area_max_long"_S, east, "area_max_lat"_S, north);
     }
@@ -216,7 +219,7 @@ TEST_F(WorldManager, AZoomStepSnapsToTheVehicleAndToNorth) {
 }
 
 TEST_F(WorldManager, ComesBackAsItWasLeft) {
-    NotificationCenter::notify("map_view_pan_to_location"_S, bern.toDictionary());
+    panTo(bern);
     world->setRotation(-30);
     world->zoomIn();
     send("APP_DID_ENTER_BG"_S);
@@ -232,6 +235,23 @@ TEST_F(WorldManager, ComesBackAsItWasLeft) {
     EXPECT_TRUE(world->centre().isValid());
     EXPECT_EQ(world->mode(), Mode::Free);
     EXPECT_EQ(world->scale(), 10);
+}
+
+TEST_F(WorldManager, IsWithTheAircraftThatFlewOnInTheBackground) {
+    ScriptedFlight flight;
+    for (auto* persistence : {"persistVehicleData"_S, "initToHomeLocation"_S}) {
+        settings.set(persistence, true);
+        flight.arriveAfter(3, {.position = zurich, .speed = 50});
+        send("APP_DID_ENTER_BG"_S);
+        Vehicle::shared()->setValue("llo_wgs"_S, bern.longitude);
+        Vehicle::shared()->setValue("lla_wgs"_S, bern.latitude);
+        send("APP_WILL_ENTER_FG"_S);
+        EXPECT_THAT(world->centre(), IsAt(bern));
+    }
+    panTo(zurich);
+    send("APP_DID_ENTER_BG"_S);
+    send("APP_WILL_ENTER_FG"_S);
+    EXPECT_THAT(world->centre(), IsAt(zurich));
 }
 
 TEST_F(WorldManager, BeginsWhereTheVehicleWasOrAtHome) {
