@@ -84,7 +84,7 @@ SensorAdapter* SensorsModeManager::getSensorByShortID(BaseString* shortID) const
 void SensorsModeManager::setMode(Mode mode, bool storeAsDefault, BaseDictionary* data) {
     BaseAutoreleaseInstance pool;
     const Lock lock = scopedLock();
-    if (mode == mode_) return;
+    if (mode == mode_ && !data) return;
     if (manager_) manager_->stop();
     vehicle_->clearValues();
     SensorsManagerAbstract* manager = managerFor(mode, orEmpty(data));

@@ -23,7 +23,7 @@ public:
     ~SensorsModeManager() override;
 
     /// Clears the vehicle's values, and posts "kSensorsManagerDidChangeMode". A replay finds its "flight" or "path" in
-    /// the data. An unknown mode starts the current manager again.
+    /// the data. An unknown mode starts the current manager again. The current mode goes on, unless it gets new data.
     void setMode(SensorManagerMode mode, bool storeAsDefault = false, BaseDictionary* data = nullptr);
     SensorManagerMode getMode() const { return mode_; }
 

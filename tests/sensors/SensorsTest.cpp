@@ -166,6 +166,9 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
     EXPECT_STREQ(own->getSensorsManager()->getSources()->stringForKey("vsc_cas"_S)->utf8(), "replay");
     replay->setStatus(SensorAdapter::NotConnected);
     EXPECT_FALSE(own->getSensorsManager()->isRunning());
+    modes->setMode(TrackingReplay, false, Dict("path"_S, "b.gpx"_S));
+    EXPECT_STREQ(replay->replayedPath->utf8(), "b.gpx");
+    EXPECT_TRUE(own->getSensorsManager()->isRunning());
     modes->setMode(None);
     EXPECT_EQ(own->getSensorsManager(), nullptr);
     ConfigurationManager::sharedInstance()->removeValue("sensor_unwanted_enabled"_S);
