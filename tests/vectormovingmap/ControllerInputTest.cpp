@@ -70,8 +70,7 @@ protected:
                camera()->userRotation() != 0;
     }
     /// A frame of the controller alone, of a length that the test chooses.
-    static void runFor(double seconds) {
-        constexpr double step = 1.0 / 16;
+    static void runFor(double seconds, double step = 1.0 / 16) {
         for (; seconds > 0; seconds -= step) {
             frameClockAdvance(step);
             api()->getController()->update();
@@ -229,6 +228,15 @@ TEST_F(ControllerInput, AScriptFliesAlongItsWaypointsWhileTheUserCanDoNothing) {
     expectAt({11, 46}, 20'000, 180);
     api()->getController()->scrollWheel(200);
     expectAt({11, 46}, 18'000, 180);
+}
+
+TEST_F(ControllerInput, AScriptTakesAsLongOnASlowMachine) {
+    api()->getScriptedCamera()->buildPathFromRoute(
+        routeThrough({{{10, 45}}, {{11, 45}}, {{12, 45}}, {{13, 45}}, {{14, 45}}, {{15, 45}}}, "t1"_S), false);
+    constexpr double rest = 2, secondsPerFrame = 0.375;
+    runFor(6 + rest + secondsPerFrame, secondsPerFrame);
+    EXPECT_EQ(camera()->animLocation().longitude, 15);
+    EXPECT_FALSE(camera()->isAnimating());
 }
 
 TEST_F(ControllerInput, ALoopingScriptRunsUntilItIsToggledOffInFlight) {

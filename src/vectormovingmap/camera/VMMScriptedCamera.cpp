@@ -48,6 +48,7 @@ void VMMScriptedCamera::buildPathFromRoute(Route* route, bool loop) {
     }
     loop_ = loop;
     index_ = ready;
+    remaining_ = 0;
     blockInput(loop ? 1e9 : totalTime);
 }
 
@@ -64,20 +65,17 @@ void VMMScriptedCamera::toggle() {
 void VMMScriptedCamera::step() {
     if (index_ == idle) return;
     DynamicFPS::sharedInstance()->notifyInteraction();
-    if (index_ >= 0 && camera_->isAnimating()) return;
-    if (index_ == 0 && dwellRemaining_ > 0) {
-        dwellRemaining_ -= frameDelta();
-        return;
-    }
+    if (index_ >= 0) remaining_ -= frameDelta();
+    if (remaining_ > 0) return;
 
-    dwellRemaining_ = dwellTime;
-    if (++index_ == std::ssize(points_)) {
-        index_ = loop_ ? ready : idle;
-        return;
-    }
-    constexpr double exponent = 1.25;
+    if (++index_ == std::ssize(points_)) index_ = loop_ ? 0 : idle;
+    if (index_ == idle) return;
+    // What the last frame reached beyond the end of its leg counts for this one, so that the flight keeps its time.
+    constexpr double shortest = 0.001, exponent = 1.25;
     const CamPoint& point = points_[static_cast<std::size_t>(index_)];
-    camera_->animateTo(point.distance, point.location, point.rotation, point.time, exponent, true, true);
+    remaining_ = std::max(remaining_ + point.time, shortest);
+    camera_->animateTo(point.distance, point.location, point.rotation, remaining_, exponent, true, true);
+    if (index_ == 0) remaining_ += dwellTime;
 }
 
 void VMMScriptedCamera::blockInput(double seconds) {

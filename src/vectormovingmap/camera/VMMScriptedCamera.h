@@ -49,5 +49,5 @@ private:
     std::vector<CamPoint> points_;
     int32_t index_ = idle;  ///< from 0 on, of the point that the camera flies to or rests at
     bool loop_ = false;
-    double dwellRemaining_ = 0;
+    double remaining_ = 0;  ///< seconds until the next leg begins; after a late frame less than none
 };
