@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace platform {
@@ -10,6 +11,9 @@ std::string executablePath();
 
 /// File that this code was loaded from: the shared library, or the program where it is linked in.
 std::string libraryPath();
+
+/// A variable of the process's environment as it is now, in UTF-8; nothing if it isn't set.
+std::optional<std::string> environmentVariable(const char* name);
 
 /// The system's number of the calling thread, as debuggers and process lists show it.
 uint32_t threadNumber();

@@ -10,11 +10,13 @@ namespace platform {
 std::vector<void*> captureStack(uint32_t limit = 100);
 
 /// The call that an address from `captureStack` returns to. What isn't known stays empty: libraries without debug
-/// information have no lines.
+/// information have neither lines nor functions, and their offset tells the place to whoever has that information.
 struct CodePlace {
     std::string function;  ///< readable, with its argument types where they are known
     std::string file;
     uint32_t line = 0;
+    std::string module;   ///< name of the program's or library's file
+    uint64_t offset = 0;  ///< from where the module begins in memory
 };
 CodePlace symbolise(const void* address);
 

@@ -44,6 +44,8 @@ BaseString* BaseException::getStackTrace() const {
         text.appendByte('\t');
         if (!place.file.empty())
             appendFormat(text, "%s:%u: ", place.file.substr(place.file.find_last_of("/\\") + 1), place.line);
+        if (place.file.empty() && place.function.empty() && !place.module.empty())
+            appendFormat(text, "%s+0x%llx", place.module, place.offset);
         text.append(place.function);
         text.appendByte('\n');
     }

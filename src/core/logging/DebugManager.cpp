@@ -1,7 +1,6 @@
 #include "core/logging/DebugManager.h"
 
 #include <cmath>
-#include <cstdlib>
 #include <vector>
 
 #include "core/logging/plainFunctionName.h"
@@ -131,20 +130,19 @@ void DebugManager::updateGlobalLogLevel() {
 }
 
 DebugManager* DebugManager::createFromEnvironment() {
-    const char* description = std::getenv("ZUN_DEBUGS");
-    return create(description ? description : "none");
+    return create(platform::environmentVariable("ZUN_DEBUGS").value_or("none"));
 }
 
 DebugManager* DebugManager::create(std::string_view description) {
-    const std::string value = characters::lowercased(description);
-    const std::size_t bar = value.find('|');
-    const std::string name = value.substr(0, bar);
+    const std::size_t bar = description.find('|');
+    const std::string_view path = description.substr(0, bar);
+    const std::string name = characters::lowercased(path);
     if (name == "none" || name == "syslog") return nullptr;
 
     DebugManager* sink = name == "native"   ? open<DebugManagerWindows>()
                          : name == "stdout" ? open<DebugManagerStdout>()
-                                            : DebugManagerFile::create(name, true, 1.0);
-    if (sink && bar != std::string::npos) sink->setLevelAndFilter(str(value.substr(bar + 1)));
+                                            : DebugManagerFile::create(path, true, 1.0);
+    if (sink && bar != description.npos) sink->setLevelAndFilter(str(description.substr(bar + 1)));
     return sink;
 }
 

@@ -36,7 +36,7 @@ public:
         return sink;
     }
     /// The sink that the environment variable ZUN_DEBUGS names, or null: "native", "stdout", "none", "syslog" or the
-    /// path of a file, then "|level,filter" where wanted. The value is read in lower case.
+    /// path of a file, then "|level,filter" where wanted. Upper and lower case differ in the path alone.
     static DebugManager* createFromEnvironment();
     static DebugManager* create(std::string_view description);
 

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 
 namespace platform {
@@ -19,6 +20,11 @@ std::string libraryPath() {
     std::error_code error;
     const auto path = std::filesystem::canonical(place.dli_fname, error);
     return error ? executablePath() : path.string();
+}
+
+std::optional<std::string> environmentVariable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
 uint32_t threadNumber() { return static_cast<uint32_t>(gettid()); }

@@ -1,7 +1,10 @@
 #include "platform/stack_trace.h"
 
 #include <backtrace.h>
+#include <dlfcn.h>
 #include <execinfo.h>
+
+#include <filesystem>
 
 namespace platform {
 
@@ -38,6 +41,10 @@ CodePlace symbolise(const void* address) {
     CodePlace place;
     backtrace_pcinfo(state, position, takePlace, ignoreError, &place);
     if (place.function.empty()) backtrace_syminfo(state, position, takeFunction, ignoreError, &place);
+    if (Dl_info module{}; dladdr(reinterpret_cast<const void*>(position), &module)) {
+        place.module = std::filesystem::path(module.dli_fname).filename().string();
+        place.offset = position - reinterpret_cast<uintptr_t>(module.dli_fbase);
+    }
     return place;
 }
 

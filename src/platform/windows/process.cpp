@@ -24,6 +24,16 @@ std::string modulePath(HMODULE module) {
 
 std::string executablePath() { return modulePath(nullptr); }
 std::string libraryPath() { return modulePath(reinterpret_cast<HMODULE>(&__ImageBase)); }
+
+std::optional<std::string> environmentVariable(const char* name) {
+    // The C library has a copy from the program's start, in the system's old encoding.
+    const std::wstring systemName = widened(name);
+    std::wstring value(GetEnvironmentVariableW(systemName.c_str(), nullptr, 0), L'\0');
+    if (value.empty()) return std::nullopt;
+    value.resize(GetEnvironmentVariableW(systemName.c_str(), value.data(), static_cast<DWORD>(value.size())));
+    return narrowed(value);
+}
+
 uint32_t threadNumber() { return GetCurrentThreadId(); }
 
 void keepLibraryLoaded() {

@@ -40,7 +40,17 @@ CodePlace symbolise(const void* address) {
     auto* symbol = reinterpret_cast<SYMBOL_INFO*>(room);
     symbol->SizeOfStruct = sizeof(SYMBOL_INFO);
     symbol->MaxNameLen = longestName;
-    if (SymFromAddr(process, position, nullptr, symbol)) place.function = demangled(symbol->Name);
+    // Without debug information the nearest export is offered, which is another function.
+    if (SymFromAddr(process, position, nullptr, symbol) && !(symbol->Flags & SYMFLAG_EXPORT))
+        place.function = demangled(symbol->Name);
+
+    IMAGEHLP_MODULEW64 module{};
+    module.SizeOfStruct = sizeof module;
+    if (SymGetModuleInfoW64(process, position, &module)) {
+        const std::string path = generic(module.ImageName);
+        place.module = path.substr(path.rfind('/') + 1);
+        place.offset = position - module.BaseOfImage;
+    }
     return place;
 }
 

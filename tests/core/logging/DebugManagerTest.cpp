@@ -137,6 +137,9 @@ TEST(Logging, ChoosesItsSinkByName) {
         EXPECT_EQ(DebugManager::create(none), nullptr);
     EXPECT_NE(cast<DebugManagerStdout>(DebugManager::create("STDOUT|error")), nullptr);
     EXPECT_NE(cast<DebugManagerWindows>(DebugManager::create("native|loud,lua")), nullptr);
+    const std::string path = folder.path("Flug über Zürich.log");
+    EXPECT_NE(cast<DebugManagerFile>(DebugManager::create(path + "|WARNING")), nullptr);
+    EXPECT_TRUE(std::filesystem::exists(platform::filePath(path)));
 }
 
 TEST(Logging, AppendsToAFileAndMakesItAnew) {
