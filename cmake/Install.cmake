@@ -7,9 +7,20 @@ install(TARGETS vendramix EXPORT Vendramix INCLUDES DESTINATION ${CMAKE_INSTALL_
 install(FILES ${CMAKE_SOURCE_DIR}/include/vendramix.h TYPE INCLUDE)
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Vendramix)
-install(EXPORT Vendramix NAMESPACE Vendramix:: FILE VendramixConfig.cmake DESTINATION ${package})
+install(EXPORT Vendramix NAMESPACE Vendramix:: FILE VendramixTargets.cmake DESTINATION ${package})
+install(FILES ${CMAKE_SOURCE_DIR}/cmake/VendramixConfig.cmake DESTINATION ${package})
 write_basic_package_version_file(VendramixConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${CMAKE_BINARY_DIR}/VendramixConfigVersion.cmake DESTINATION ${package})
+
+# Visual C++ wants an import library in its own form beside that of the GNU linker.
+if(WIN32)
+    find_program(DLLTOOL llvm-dlltool REQUIRED)
+    set(import_library ${CMAKE_BINARY_DIR}/VendramixAPI.lib)
+    add_custom_command(TARGET vendramix POST_BUILD VERBATIM
+                       COMMAND ${DLLTOOL} -m i386:x86-64 -d ${export_file} -D $<TARGET_FILE_NAME:vendramix>
+                               -l ${import_library})
+    install(FILES ${import_library} TYPE LIB)
+endif()
 
 # The installed library is stripped. Its debug information lies beside it, where debuggers look for it.
 set(library_folder $<IF:$<PLATFORM_ID:Windows>,${CMAKE_INSTALL_BINDIR},${CMAKE_INSTALL_LIBDIR}>)

@@ -16,7 +16,7 @@ virtual_screen="-noreset -screen 0 1920x1200x24"
 check_packages=(clang-format git)
 # The data maker runs on Linux also when the library is built for Windows.
 windows_packages=(
-    "${linux_packages[@]}" g++-mingw-w64-x86-64-posix wine wine64 xvfb xauth dpkg-dev make patch tcl nasm googletest
+    "${linux_packages[@]}" g++-mingw-w64-x86-64-posix llvm wine wine64 xvfb xauth dpkg-dev make patch tcl nasm googletest
 )
 
 # install PACKAGE...: says what it installs, and is silent if all are there.
