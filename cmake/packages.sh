@@ -1,4 +1,4 @@
-# Sourced by the commands of this project: what they need of Debian.
+# Sourced by the commands of this project: what they need of Debian, and steps that they share.
 
 # The sources of the map's data.
 data_packages=(libmagics++-data ferret-datasets marble-qt-data)
@@ -10,9 +10,7 @@ linux_packages=(
     libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans ca-certificates
     libshp-dev "${data_packages[@]}"
 )
-# A display for machines without one. It must outlive its last window, since a new one would find it restarting.
 display_packages=(xvfb xauth)
-virtual_screen="-noreset -screen 0 1920x1200x24"
 check_packages=(clang-format git)
 # The data maker runs on Linux also when the library is built for Windows.
 windows_packages=(
@@ -29,8 +27,25 @@ install() {
     echo "Installing ${missing[*]}"
     local as_root=(env DEBIAN_FRONTEND=noninteractive)
     [ "$(id -u)" = 0 ] || as_root=(sudo "${as_root[@]}")
-    "${as_root[@]}" apt-get -qq update
-    "${as_root[@]}" apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
+    # A fresh machine often updates itself meanwhile.
+    local apt=("${as_root[@]}" apt-get -qq -o DPkg::Lock::Timeout=900)
+    "${apt[@]}" update
+    "${apt[@]}" install --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# configure PRESET
+configure() {
+    if [ -n "$(find build ! -writable -print -quit 2>/dev/null)" ]; then
+        echo "build/ has files of another user, as a start with sudo leaves them: sudo rm -r build" >&2
+        exit 1
+    fi
+    cmake --preset "$1" >/dev/null
+}
+
+# on_virtual_screen WIDTHxHEIGHT COMMAND...: with a display for machines that have none. It outlives its last window,
+# since a new one would find it restarting.
+on_virtual_screen() {
+    xvfb-run --auto-servernum --server-args="-noreset -screen 0 $1x24" "${@:2}"
 }
 
 # What one checkout has compiled, another finds again.

@@ -1,6 +1,7 @@
 // Serves the sample world on this machine until it is ended.
 #include <charconv>
 #include <cstdio>
+#include <memory>
 #include <optional>
 
 #include "core/threads/BaseThread.h"
@@ -13,7 +14,7 @@
 namespace {
 
 struct Options {
-    uint16_t port = 34580;
+    std::optional<uint16_t> port;
     std::string world = SAMPLE_WORLD;
 };
 
@@ -26,10 +27,18 @@ std::optional<Options> readOptions(const std::vector<std::string_view>& words) {
             options.world = value;
             continue;
         }
-        const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), options.port);
+        const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), options.port.emplace());
         if (words[i] != "--port" || error != std::errc() || end != value.data() + value.size()) return std::nullopt;
     }
     return options;
+}
+
+/// On the port that was asked for, or else on the first that is free from the usual one on. Null if it isn't to be had.
+std::unique_ptr<SampleServer> openServer(std::optional<uint16_t> wanted) {
+    constexpr uint16_t first = 34580, last = 34599;
+    for (uint16_t port = wanted.value_or(first); port <= wanted.value_or(last); ++port)
+        if (auto server = std::make_unique<SampleServer>(port); server->isListening()) return server;
+    return nullptr;
 }
 
 int fail(const std::string& sentence) {
@@ -44,8 +53,9 @@ int main(int argc, char** argv) {
     if (!options) return fail("Usage: sample_server [--port NUMBER] [--world FOLDER]");
 
     const BaseAutoreleaseInstance pool;
-    SampleServer server(options->port);
-    if (!server.isListening()) return fail("Another program uses port " + std::to_string(options->port) + ".");
+    const std::unique_ptr<SampleServer> opened = openServer(options->port);
+    if (!opened) return fail("Other programs use the ports that the server could have.");
+    SampleServer& server = *opened;
     if (TileService(server).publishWorld(options->world) == 0)
         return fail("The folder " + options->world + " holds no layers of tiles.");
     NotamService notams(server);

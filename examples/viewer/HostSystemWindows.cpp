@@ -2,10 +2,10 @@
 
 #include "HostSystem.h"
 
-std::filesystem::path useOwnDataFolder() {
+std::filesystem::path useOwnDataFolder(const std::string& name) {
     const wchar_t* appData = _wgetenv(L"APPDATA");
     if (!appData) return {};
-    const std::filesystem::path folder = std::filesystem::path(appData) / "VendramixViewer";
+    const std::filesystem::path folder = std::filesystem::path(appData) / name;
     SetEnvironmentVariableW(L"APPDATA", folder.c_str());
     return folder / "Orbelk" / "Vendramix";
 }

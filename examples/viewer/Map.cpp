@@ -7,7 +7,7 @@
 #include "Options.h"
 
 Map::Map(HostWindow& window, const Options& options) : window_(window) {
-    const MapSettingsFile settings(useOwnDataFolder(), options);
+    const MapSettingsFile settings(useOwnDataFolder(options.dataFolder), options);
     library_.reset(mtCreate(nullptr, window.deviceContext(), window.window()));
     if (!library_) throw std::runtime_error("The map can't be drawn here; ZUN_DEBUGS=stdout tells why.");
     settings.waitUntilTaken();

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -52,9 +53,15 @@ Options::Options(std::span<char* const> arguments) {
         } else if (name == "--screenshot") {
             screenshot = value();
             require(!screenshot.empty(), "the name of a file");
+        } else if (name == "--server") {
+            const std::string usual = std::exchange(server, value());
+            require(!server.empty(), "the address of a sample server");
+            if (server != usual) dataFolder += "-" + server.substr(server.rfind(':') + 1);
         } else {
-            throw std::invalid_argument("The viewer has --at, --distance, --theme, --size and --screenshot, but no " +
-                                        name + ".");
+            throw std::invalid_argument(
+                "The viewer has --at, --distance, --theme, --size, --screenshot and --server, "
+                "but no " +
+                name + ".");
         }
     }
 }

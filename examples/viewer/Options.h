@@ -20,9 +20,10 @@ struct Options {
     std::optional<Theme> theme;
     std::string screenshot;  ///< empty for none
 
-    // No option changes these: they are for other programs that host the map.
-
     /// Also when it doesn't run: the library files its cache under the server's address.
     std::string server = "http://127.0.0.1:34580";
-    std::optional<int> sourceSet;  ///< 0 is the whole chart, 99 an empty map
+    /// Each server has one of its own, as the library deletes what it has cached from another.
+    std::string dataFolder = "VendramixViewer";
+    /// 0 is the whole chart, 99 an empty map. No option changes it: it is for other programs that host the map.
+    std::optional<int> sourceSet;
 };
