@@ -51,7 +51,7 @@ WeatherDataSource::WeatherDataSource(int32_t sourceId, double tileWidth, double 
     startThread();
 }
 
-double WeatherDataSource::serviceTime() const { return BaseDate::currentTime() - clockOffset_; }
+double WeatherDataSource::serviceTime() const { return BaseDate::currentTime() - clockOffset_.value_or(0); }
 
 // Messages
 
@@ -151,7 +151,8 @@ bool WeatherDataSource::deferredDownload(std::span<const int64_t> identifiers) {
     const bool clocksAgree = std::abs(start - client->referenceTime()) < 5;
     const double offset = clocksAgree ? 0 : (start + BaseDate::currentTime()) / 2 - client->referenceTime();
     constexpr double significantChange = 60;  // seconds, from which on "the next hours" are others
-    if (std::abs(std::exchange(clockOffset_, offset) - offset) > significantChange) markedSettings_ = nullptr;
+    if (std::abs(clockOffset_.value_or(0) - offset) > significantChange) markedSettings_ = nullptr;
+    clockOffset_ = offset;
 
     if (client->tileCount() != identifiers.size())
         logWarning("Asked for %u tiles, got %u", identifiers.size(), client->tileCount());
@@ -192,7 +193,8 @@ void WeatherDataSource::refreshTileTableIfDue(BaseArray* requesters) {
 
     std::vector<int64_t> identifiers;
     for (auto* requester : ItemsOf<BaseDictionary>(requesters)) addWantedTiles(requester, identifiers);
-    if (!cache_.markOnly(identifiers, serviceTime() - expiry)) return retryPause_.note(false);
+    // By a clock that may be wrong, nothing is too old.
+    if (!cache_.markOnly(identifiers, clockOffset_ ? serviceTime() - expiry : 0)) return retryPause_.note(false);
     markedSettings_ = settings;
     markedAt_ = BaseDate::currentTime();
 }

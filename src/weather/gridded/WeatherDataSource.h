@@ -82,6 +82,6 @@ private:
     const Retained<BaseDictionary> requesters_ = makeRetained<BaseDictionary>();
     Retained<BaseString> markedSettings_;  ///< those that the tiles were last marked for, if these still stand
     double markedAt_ = 0;
-    double clockOffset_ = 0;  ///< seconds that our clock is ahead of the service's
+    std::optional<double> clockOffset_;  ///< seconds that our clock is ahead of the service's, once that is known
     RetryPause retryPause_;
 };

@@ -398,10 +398,18 @@ TEST_F(GriddedWeather, TheCacheOutlastsARestartUnlessTheTileSizeChanges) {
     source->requestStop();
     EXPECT_TRUE(eventually([&] { return source->isFinished(); }));
 
-    const std::size_t before = requests();
+    std::size_t before = requests();
     start();
     askFor(Array(1));
     EXPECT_EQ(requests(), before);
+
+    server.setFault("/zorvet", SampleServer::Fault::BrokenLink);
+    clock.advance(7 * hour);
+    start();
+    askFor(Array(1));
+    EXPECT_THAT(stored(), ElementsAre(idOf(1))) << "it is the clock that may be wrong";
+    server.setFault("/zorvet", SampleServer::Fault::None);
+    before = requests();
     start(5);
     EXPECT_THAT(stored(), testing::IsEmpty());
     EXPECT_EQ(requests(), before + 2);
