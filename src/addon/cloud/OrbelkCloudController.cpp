@@ -188,7 +188,6 @@ BaseTypedDictionary<OrbelkCloudDataPackageUpdater>* OrbelkCloudController::updat
 
 OrbelkCloudDataPackageUpdater* OrbelkCloudController::updaterForGroup(BaseString* group, bool production,
                                                                       bool requireLocalItems, bool report) {
-    const Lock lock = scopedLock();
     OrbelkCloudDataPackage* package = getGroupDataPackage(group, production);
     if (!package->hasData()) return nullptr;
     auto* updater = make<OrbelkCloudDataPackageUpdater>(package);
@@ -196,29 +195,28 @@ OrbelkCloudDataPackageUpdater* OrbelkCloudController::updaterForGroup(BaseString
     if (hasChanges)
         setDeviceOutOfSync(group, production);
     else if (report)
-        setMemberDataPackage(group, package->getId(), production);
+        setMemberDataPackage(package);
     return (hasChanges && !requireLocalItems) || updater->hasLocalItems() ? updater : nullptr;
 }
 
 OrbelkCloudDataPackage* OrbelkCloudController::getGroupDataPackage(BaseString* group, bool production) {
+    Lock lock = scopedLock();
+    const Retained<BaseString> account = userId_;
     BaseDictionary* request = requestForGroup(group, production);
+    lock.unlock();
     request->setObjectForKey(production ? "production"_S : "test"_S, "data_package"_S);
     BaseDictionary* reply = request->containsKey("group_id"_S) ? call("getGroupDataPackage"_S, request) : nullptr;
     return make<OrbelkCloudDataPackage>(orEmpty(reply)->objectForKey<BaseDictionary>("data_package"_S), group,
-                                        production);
+                                        production, account);
 }
 
-bool OrbelkCloudController::setMemberDataPackage(BaseString* group, BaseString* packageId, bool production) {
-    if (!production) return false;
-    BaseDictionary* request = requestForGroup(group, true);
-    request->setObjectForKey(packageId, "package_id"_S);
+bool OrbelkCloudController::setMemberDataPackage(OrbelkCloudDataPackage* package) {
+    Lock lock = scopedLock();
+    if (!package->isProduction() || !objectsAreEqual(package->getAccount(), userId_)) return false;
+    BaseDictionary* request = requestForGroup(package->getGroup(), true);
+    lock.unlock();
+    request->setObjectForKey(package->getId(), "package_id"_S);
     return request->containsKey("group_id"_S) && call("setMemberDataPackage"_S, request);
-}
-
-bool OrbelkCloudController::reportUpdate(OrbelkCloudDataPackage* package, BaseString* account) {
-    const Lock lock = scopedLock();
-    return objectsAreEqual(account, folders->managerId()) &&
-           setMemberDataPackage(package->getGroup(), package->getId(), package->isProduction());
 }
 
 bool OrbelkCloudController::setDeviceOutOfSync(BaseString* group, bool enabled) {

@@ -48,9 +48,8 @@ public:
     OrbelkCloudDataPackage* getGroupDataPackage(BaseString* group, bool production);
 
     // True when the service has taken note.
-    bool setMemberDataPackage(BaseString* group, BaseString* packageId, bool production);
-    /// That this device holds the package, unless another account than that of the update is logged in by now.
-    bool reportUpdate(OrbelkCloudDataPackage* package, BaseString* account);
+    /// That this device holds the package; false also when another user has logged in since it was fetched.
+    bool setMemberDataPackage(OrbelkCloudDataPackage* package);
     /// Without a group, for all of them.
     bool setDeviceOutOfSync(BaseString* group, bool enabled);
 

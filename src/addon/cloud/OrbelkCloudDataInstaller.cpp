@@ -22,7 +22,7 @@ BaseString* OrbelkCloudDataInstaller::prepareDestination(OrbelkCloudDataItem* it
     BaseString *name = orEmpty(item->filename.get()), *subfolder = item->getSubfolder(), *kind = nameOfKind(item->kind);
     if (name->isEmpty() || fileNames::leavesItsFolder(name->view()) || fileNames::leavesItsFolder(subfolder->view()))
         return nullptr;
-    BaseString* groupFolder = kind ? folders_->folderPath(kind, group, account) : nullptr;
+    BaseString* groupFolder = kind ? folders_->folderPath(kind, group, account_) : nullptr;
     if (!groupFolder) return nullptr;
     BaseString* folder = groupFolder->stringByAppendingPathComponent(subfolder);
     BaseString* path = folder->stringByAppendingPathComponent(name);

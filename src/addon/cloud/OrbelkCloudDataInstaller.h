@@ -12,7 +12,8 @@ class OrbelkCloudDataInstaller final : public Object<"OrbelkCloudDataInstaller">
 public:
     enum Source : bool { MoveSource, KeepSource };
 
-    OrbelkCloudDataInstaller(CloudFoldersManager* folders, BaseString* account) : account(account), folders_(folders) {}
+    OrbelkCloudDataInstaller(CloudFoldersManager* folders, BaseString* account)
+        : folders_(folders), account_(account) {}
 
     /// True when all of the file is in its place. Otherwise the download stays where it is, and so does an older
     /// version; the log tells why.
@@ -22,13 +23,12 @@ public:
     BaseTypedArray<BaseString>* getProfilesToUnpack() { return retainAutorelease(profilesToUnpack_.get()); }
     BaseTypedArray<BaseString>* getAircraftsToUnpack() { return retainAutorelease(aircraftsToUnpack_.get()); }
 
-    const Retained<BaseString> account;
-
 private:
     /// With its folders made; null where that fails, and for names that lead elsewhere.
     BaseString* prepareDestination(OrbelkCloudDataItem* item, BaseString* group);
 
     const Retained<CloudFoldersManager> folders_;
+    const Retained<BaseString> account_;
     const Retained<BaseTypedArray<BaseString>> profilesToUnpack_ = makeRetained<BaseTypedArray<BaseString>>();
     const Retained<BaseTypedArray<BaseString>> aircraftsToUnpack_ = makeRetained<BaseTypedArray<BaseString>>();
 };

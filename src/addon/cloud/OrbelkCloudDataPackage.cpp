@@ -2,8 +2,9 @@
 
 using enum CloudItemKind;
 
-OrbelkCloudDataPackage::OrbelkCloudDataPackage(BaseDictionary* description, BaseString* group, bool production)
-    : description_(description), group_(group), production_(production) {
+OrbelkCloudDataPackage::OrbelkCloudDataPackage(BaseDictionary* description, BaseString* group, bool production,
+                                               BaseString* account)
+    : description_(description), group_(group), production_(production), account_(account) {
     BaseAutoreleaseInstance pool;
     for (std::size_t kind = 0; kind < std::size(items_); ++kind)
         items_[kind] = readItems(static_cast<CloudItemKind>(kind));

@@ -8,12 +8,13 @@ public:
     using Items = BaseTypedArray<OrbelkCloudDataItem>;
 
     /// The description is null when none could be fetched.
-    OrbelkCloudDataPackage(BaseDictionary* description, BaseString* group, bool production);
+    OrbelkCloudDataPackage(BaseDictionary* description, BaseString* group, bool production, BaseString* account);
 
     bool hasData() const { return description_ != nullptr; }
     BaseDictionary* getDescription() const { return description_; }
     BaseString* getGroup() const { return group_; }
-    bool isProduction() const { return production_; }  ///< else it is the group's package for tests
+    bool isProduction() const { return production_; }    ///< else it is the group's package for tests
+    BaseString* getAccount() const { return account_; }  ///< whose session it was fetched in
     BaseString* getId() const { return orEmpty(getDescription())->stringForKey("id"_S); }
     BaseString* getMessage() const { return orEmpty(getDescription())->stringForKey("message"_S); }
     int64_t getTimestamp() const { return orEmpty(getDescription())->longLongForKey("timestamp"_S); }
@@ -27,5 +28,6 @@ private:
     const Retained<BaseDictionary> description_;
     const Retained<BaseString> group_;
     const bool production_;
+    const Retained<BaseString> account_;
     Retained<Items> items_[static_cast<std::size_t>(CloudItemKind::Aircrafts) + 1];
 };

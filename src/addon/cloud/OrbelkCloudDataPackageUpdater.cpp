@@ -17,7 +17,7 @@ using Updater = OrbelkCloudDataPackageUpdater;
 Updater::OrbelkCloudDataPackageUpdater(OrbelkCloudDataPackage* package)
     : package(package),
       folders_(OrbelkCloudController::sharedInstance()->folders),
-      installer_(makeRetained<OrbelkCloudDataInstaller>(folders_.get(), folders_->managerId())) {
+      installer_(makeRetained<OrbelkCloudDataInstaller>(folders_.get(), package->getAccount())) {
     BaseAutoreleaseInstance pool;
     compareDocuments();
     compareKind(Routes);
@@ -78,7 +78,7 @@ void Updater::queue(OrbelkCloudDataItem* item) {
 
 void Updater::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
     if (progress_ == Progress::Over) return;
-    if (!objectsAreEqual(installer_->account, folders_->managerId())) {
+    if (!objectsAreEqual(package->getAccount(), folders_->managerId())) {
         logInfo("The update of the group %q ends with the session that it was made in", package->getGroup());
         progress_ = Progress::Over;
         return endUpdate();
@@ -106,8 +106,9 @@ bool Updater::installDownload(RequestedItem* request) {
 void Updater::complete(bool announcesItem) {
     const bool holdsPackage = std::exchange(progress_, Progress::Over) == Progress::Going && downloads->count() == 0;
     if (holdsPackage) {
-        runAsync([cloud = Retained(OrbelkCloudController::sharedInstance()), package = package,
-                  account = installer_->account] { cloud->reportUpdate(package, account); });
+        runAsync([cloud = Retained(OrbelkCloudController::sharedInstance()), package = package] {
+            cloud->setMemberDataPackage(package);
+        });
     }
     folders_->notifyFoldersChanged();
     NotificationCenter::notify(

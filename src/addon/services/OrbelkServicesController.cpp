@@ -66,6 +66,7 @@ void OrbelkServicesController::setCredentials(BaseString* login, BaseString* pas
     if (login) return;
     userName_.set(nullptr);
     email_.set(nullptr);
+    fullName_.set(nullptr);
 }
 
 bool OrbelkServicesController::isOfAnotherUser(BaseString* login) {
@@ -146,7 +147,9 @@ void OrbelkServicesController::beginSession(BaseDictionary* reply) {
 void OrbelkServicesController::endSession(ServicesSessionState state) {
     setCredentials(nullptr, nullptr);
     token_.set(nullptr);
+    if (state == LoggedOut) lastLoginReply_.set(nullptr);
     replaceSession(nullptr);
+    ConfigurationManager::sharedInstance()->setValue("account.admin"_S, false);
     setState(state);
 }
 
@@ -162,10 +165,7 @@ bool OrbelkServicesController::logout() {
     BaseDictionary* reply = postJSONToMethod("auth/logout"_S, Dict("sessionID"_S, sessionId_.get()));
     const bool wasOver =
         hasResult(reply, "nok"_S) && objectsAreEqual(reply->objectForKey("error"_S), "not_authenticated"_S);
-    if (hasResult(reply, "ok"_S) || wasOver) {
-        lastLoginReply_.set(nullptr);
-        endSession(LoggedOut);
-    }
+    if (hasResult(reply, "ok"_S) || wasOver) endSession(LoggedOut);
     return !hasSession();
 }
 

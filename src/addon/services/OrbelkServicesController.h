@@ -28,7 +28,7 @@ public:
 
     /// Until it is set, the setting "VoskelServicesMainURL".
     void setBaseURL(BaseString* url) { baseURL_.set(url); }
-    /// Without a login name, the user's name and address are forgotten too. Those of another user than before end the
+    /// Without a login name, the user's names and address are forgotten too. Those of another user than before end the
     /// session here and forget the token, so a token of theirs is set afterwards.
     void setCredentials(BaseString* login, BaseString* password);
     void setToken(BaseString* token) { token_.set(token); }
