@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/formats/BaseCRC64.h"
 #include "core/formats/BaseSerializer.h"
 #include "core/formats/byteOrder.h"
 #include "core/io/BaseFile.h"
@@ -56,6 +57,12 @@ BaseTypedArray<BaseString>* BaseReadOnlyPackage::entryNames() {
         names->addObject(str(name.substr(0, name.find_last_not_of(std::string_view("\0 ", 2)) + 1)));
     }
     return names;
+}
+
+uint64_t BaseReadOnlyPackage::fingerprint() const {
+    uint64_t hash = 0;
+    crc64UpdateWithValues(hash, index_);
+    return hash;
 }
 
 BaseBuffer* BaseReadOnlyPackage::dataAtOffset(uint64_t offset, uint64_t size) {

@@ -21,6 +21,8 @@ public:
     BaseBuffer* dataAtOffset(uint64_t offset, uint64_t size);
 
     BaseDictionary* metadata() { return metadata_; }
+    /// Tells editions of a package apart: a hash of its entries' names, places and sizes.
+    uint64_t fingerprint() const;
 
 private:
     bool open(BaseFile* file);

@@ -21,6 +21,8 @@ using mapPackages::pictureSize;
 namespace {
 
 constexpr int32_t formatVersion = 1;
+/// Stands among a package's pictures, with the fingerprint of the edition that they show.
+constexpr BaseString* editionEntry = "edition"_S;
 
 bool createTables(SQLWrapper* database) {
     return database->executeQuery(
@@ -120,19 +122,31 @@ BaseBuffer* HPKLowLodDatabase::tileContent(BaseString* packageId, BaseString* ti
 
 void HPKLowLodDatabase::compose(BaseReadOnlyPackage* package) {
     BaseString* packageId = package->metadata()->stringForKey("package_unique_id"_S);
+    if (!packageId) return;
+    const uint64_t fingerprint = package->fingerprint();
+    auto* edition = BaseBuffer::bufferWithBytes(&fingerprint, sizeof fingerprint);
     BaseString* anyTile = nullptr;
-    if (!packageId ||
-        database_->executeQuery("SELECT tile_name FROM tiles WHERE package_unique_ID = ? LIMIT 1"_S, packageId,
-                                &anyTile) ||
-        !database_->executeQuery("BEGIN"_S))
-        return;
+    const bool hasPictures = database_->executeQuery(
+        "SELECT tile_name FROM tiles WHERE package_unique_ID = ? LIMIT 1"_S, packageId, &anyTile);
+    if (objectsAreEqual(tileContent(packageId, editionEntry), edition) || !database_->executeQuery("BEGIN"_S)) return;
 
     // The connection is not locked meanwhile: a large package takes minutes, and the map reads others.
     const auto rollBack = [](SQLWrapper* database) { database->executeQuery("ROLLBACK"_S); };
     std::unique_ptr<SQLWrapper, decltype(rollBack)> unfinished(database_.get());
-    if (!storeAllLevels(package, packageId) || !database_->executeQuery("COMMIT"_S)) return;
+    BaseString* draftId = formatted("%S, draft", packageId);  // the map goes on reading the edition before
+    if (!storeAllLevels(package, draftId) || !storeEntry(draftId, editionEntry, edition) ||
+        !database_->executeQuery("DELETE FROM tiles WHERE package_unique_ID = ?"_S, packageId) ||
+        !database_->executeQuery("UPDATE tiles SET package_unique_ID = ? WHERE package_unique_ID = ?"_S, packageId,
+                                 draftId) ||
+        !database_->executeQuery("COMMIT"_S))
+        return;
     std::ignore = unfinished.release();
+    if (hasPictures) ++replacementCount_;
     NotificationCenter::notify("kMsgVectorMapStyleChanged"_S, Dict(), this);
+}
+
+bool HPKLowLodDatabase::storeEntry(BaseString* packageId, BaseString* name, BaseBuffer* content) {
+    return database_->executeQuery("INSERT INTO tiles VALUES(?,?,?)"_S, packageId, name, content);
 }
 
 bool HPKLowLodDatabase::storeAllLevels(BaseReadOnlyPackage* package, BaseString* packageId) {
@@ -146,9 +160,7 @@ bool HPKLowLodDatabase::storeAllLevels(BaseReadOnlyPackage* package, BaseString*
             checkCancellation();
             auto* tile = cast<TileOrbelk>(item);
             BaseBuffer* picture = composePicture(tile, readChild);
-            if (!picture || !database_->executeQuery("INSERT INTO tiles VALUES(?,?,?)"_S, packageId,
-                                                     mapPackages::pictureName(tile), picture))
-                return false;
+            if (!picture || !storeEntry(packageId, mapPackages::pictureName(tile), picture)) return false;
         }
         hasStoredLevel = true;
     }

@@ -18,9 +18,9 @@ protected:
         MapsFolder::awaitCoarseLevels(database);
     }
     SQLWrapper* sql() { return SQLWrapper::open(file, SQLMode::ReadWrite); }
-    int32_t rowCount() {
+    int32_t pictureCount() {
         int32_t count = -1;
-        sql()->executeQuery("SELECT COUNT(*) FROM tiles"_S, &count);
+        sql()->executeQuery("SELECT COUNT(*) FROM tiles WHERE tile_name LIKE '/%'"_S, &count);
         return count;
     }
 
@@ -34,11 +34,11 @@ protected:
 TEST_F(CoarseLevels, APackageIsComposedOnceFromItsCoarsestLevelUpToTheWorld) {
     BaseString* package = maps.install({.name = "A", .area = {8, 47, 9, 48}, .lods = {8, 16}});
     compose(package);
-    EXPECT_EQ(rowCount(), 9);
+    EXPECT_EQ(pictureCount(), 9);
     compose(package);
     compose(maps.install({.name = "World", .lods = {TileOrbelk::wholeWorld}}));
     compose(maps.install({.name = "No levels", .lods = {}}));
-    EXPECT_EQ(rowCount(), 9);
+    EXPECT_EQ(pictureCount(), 9);
 
     BaseImage* parent = BaseImage::decodePNG(database->tileContent(package, "/8/46/32_8.0000_46.0000.png"_S));
     ASSERT_NE(parent, nullptr);
@@ -46,6 +46,19 @@ TEST_F(CoarseLevels, APackageIsComposedOnceFromItsCoarsestLevelUpToTheWorld) {
     EXPECT_EQ(parent->pixelRow(256)[255].value(), Chart::clear);
     EXPECT_EQ(parent->pixelRow(255)[256].value(), Chart::clear);
     EXPECT_EQ(database->tileContent("another"_S, "/8/46/32_8.0000_46.0000.png"_S), nullptr);
+}
+
+TEST_F(CoarseLevels, ANewEditionTakesThePlaceOfTheOld) {
+    BaseString* package = maps.install({.name = "A", .lods = {8}});
+    compose(package);
+    const int32_t count = pictureCount();
+    maps.install({.name = "A", .paint = Chart::quartersAround({8.3, 46.3}), .lods = {8}});
+    compose(package);
+    EXPECT_EQ(pictureCount(), count);
+    EXPECT_EQ(database->replacementCount(), 1u);
+    BaseImage* parent = BaseImage::decodePNG(database->tileContent(package, "/8/46/16_8.0000_46.0000.png"_S));
+    ASSERT_NE(parent, nullptr);
+    EXPECT_EQ(parent->pixelRow(511)[0].value(), Chart::blue);
 }
 
 TEST_F(CoarseLevels, AChartThatShrinksBelowAPixelFadesButKeepsItsColour) {
@@ -62,10 +75,10 @@ TEST_F(CoarseLevels, APackageThatCannotBeStoredWholeLeavesNothingAndIsTriedAgain
         sql()->executeQuery("CREATE TRIGGER full BEFORE INSERT ON tiles WHEN NEW.tile_name LIKE '%/512_%' "
                             "BEGIN SELECT RAISE(ABORT, 'disk full'); END"_S));
     compose(package);
-    EXPECT_EQ(rowCount(), 0);
+    EXPECT_EQ(pictureCount(), 0);
     sql()->executeQuery("DROP TRIGGER full"_S);
     compose(package);
-    EXPECT_EQ(rowCount(), 8);
+    EXPECT_EQ(pictureCount(), 8);
 }
 
 TEST_F(CoarseLevels, AFileOfAnotherVersionBeginsAnewAndAFolderInItsPlaceGivesNothing) {
@@ -75,7 +88,7 @@ TEST_F(CoarseLevels, AFileOfAnotherVersionBeginsAnewAndAFolderInItsPlaceGivesNot
     sql()->close();
     BaseString* const worldTile = "/-176/-96/8192_-176.0000_-96.0000.png"_S;
     auto* reopened = make<HPKLowLodDatabase>(file);
-    EXPECT_EQ(rowCount(), 0);
+    EXPECT_EQ(pictureCount(), 0);
     reopened->stopThread();
 
     auto* withoutFile = make<HPKLowLodDatabase>(maps.path(""));

@@ -9,6 +9,7 @@
 #include "geography/tiles/TileOrbelk.h"
 #include "vectordata/loader/raster/HPKFile.h"
 #include "vectordata/loader/raster/styledPicture.h"
+#include "vectordata/sources/HPKLowLodDatabase.h"
 #include "vectordata/sources/mapPackages.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
@@ -49,6 +50,7 @@ public:
                 logWarning("Several files hold the map %S: the latest is shown, %S", file->name.get(), path);
             packages_.push_back({file, known ? known->place : --lastNewPlace, !known || known->isEnabled});
         }
+        for (const Package& package : packages_) package.file->composeCoarseLevels();
     }
 
     /// Sorts and enables the packages. Returns the choices that tell how they stand now.
@@ -181,6 +183,7 @@ void AllHPKFilesLoader::refresh() {
 BaseDictionary* AllHPKFilesLoader::loadTile(TileAbstract* anyTile) {
     auto* tile = checkedCast<TileOrbelk>(anyTile);
     const Shelf* shelf = shelf_.get();
+    const uint32_t replacementCount = HPKLowLodDatabase::sharedInstance()->replacementCount();
     const auto zoom = static_cast<uint8_t>(tile->packedId() & 31);
     const std::vector<Style*> styles = stylesAtLevel("HPK"_S, zoom);
     BaseImage* picture = shelf && !styles.empty() ? shelf->composeImage(tile) : nullptr;
@@ -188,7 +191,8 @@ BaseDictionary* AllHPKFilesLoader::loadTile(TileAbstract* anyTile) {
 
     Style* chartStyle = styles.back();
     tintInStyle(picture, chartStyle);
-    const auto textureId = static_cast<int64_t>(tile->packedId() ^ chartStyle->hash() ^ shelf->generation);
+    const auto textureId =
+        static_cast<int64_t>(tile->packedId() ^ chartStyle->hash() ^ (shelf->generation + replacementCount));
     auto* texture = textureInStyle(picture, chartStyle, textureId);
     if (!texture) return Dict();
     auto* surface = VectorEngineUtilities::createLatLonTileSurfaceData(

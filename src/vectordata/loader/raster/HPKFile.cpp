@@ -33,10 +33,10 @@ BaseImage* partOfPicture(BaseBuffer* data, TileOrbelk* source, TileOrbelk* tile)
 HPKFile* HPKFile::open(BaseString* path) {
     BaseReadOnlyPackage* package = BaseReadOnlyPackage::packageAtPath(path);
     auto* file = package ? make<HPKFile>(path, package) : nullptr;
-    if (!file || !file->packageId_ || !file->bounds_.isValid()) return nullptr;
-    HPKLowLodDatabase::sharedInstance()->enqueue(package);
-    return file;
+    return file && file->packageId_ && file->bounds_.isValid() ? file : nullptr;
 }
+
+void HPKFile::composeCoarseLevels() const { HPKLowLodDatabase::sharedInstance()->enqueue(package_); }
 
 HPKFile::HPKFile(BaseString* path, BaseReadOnlyPackage* package)
     : path(path),

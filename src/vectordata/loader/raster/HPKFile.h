@@ -8,8 +8,10 @@ class BaseReadOnlyPackage;
 /// One open map package. It never changes, and any thread may read it.
 class AllHPKFilesLoader::HPKFile final : public BaseObject {
 public:
-    /// Null unless the file is a package with a binary index, an id and an area. Has its coarse levels composed.
+    /// Null unless the file is a package with a binary index, an id and an area.
     static HPKFile* open(BaseString* path);
+    /// Has the levels made that the package lacks for views from far away, on another thread.
+    void composeCoarseLevels() const;
 
     HPKFile(BaseString* path, BaseReadOnlyPackage* package);
     ~HPKFile() override;
