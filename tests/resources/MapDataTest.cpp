@@ -3,8 +3,10 @@
 #include <GL/glew.h>
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <map>
 #include <set>
+#include <sstream>
 
 #include "core/geometry/MultiPolygonsT.h"
 #include "core/io/BaseFile.h"
@@ -98,18 +100,6 @@ TEST_F(MapData, AnAirportBesideALargerOneComesLater) {
 }
 
 TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
-    const struct {
-        const char* name;
-        BaseGeoPoint position;
-        double metres;
-    } summits[] = {
-        {"Everest", {86.925, 27.988}, 8849},     {"K2", {76.513, 35.881}, 8611},
-        {"Aconcagua", {-70.011, -32.653}, 6961}, {"Denali", {-151.007, 63.069}, 6190},
-        {"Kilimanjaro", {37.353, -3.076}, 5895}, {"Vinson", {-85.617, -78.525}, 4892},
-        {"Mont Blanc", {6.865, 45.833}, 4808},   {"Mauna Kea", {-155.468, 19.821}, 4207},
-        {"Fuji", {138.727, 35.361}, 3776},       {"Aoraki", {170.142, -43.595}, 3724},
-        {"Teide", {-16.643, 28.272}, 3715},      {"Pico", {-28.399, 38.469}, 2351},
-    };
     const auto cornerOf = [](BaseGeoPoint at) { return std::pair(std::floor(at.longitude), std::floor(at.latitude)); };
     std::map<std::pair<double, double>, Retained<Aero::Mora>> cells;
     uint64_t id = 0;
@@ -117,12 +107,20 @@ TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
     for (SQLCursor row(embedded("mora.vtdb"_S), "SELECT id, data FROM mora"_S, &id, &data); row.hasRow; ++row)
         cells[cornerOf(CubicGeoPointT<double>::fromMortonID(id).toCartesian().toGeoPoint())] =
             parseProtobufMessage<Aero::Mora>(data);
-    ASSERT_EQ(cells.size(), 360u * 180) << "each number stands in its own cell";
+    ASSERT_EQ(cells.size(), 360u * 150) << "each number stands in its own cell; Antarctica has none";
 
-    for (const auto& summit : summits) {
-        const Aero::Mora* cell = cells.at(cornerOf(summit.position));
-        EXPECT_GE(cell->safe_altitude, summit.metres + 2000 * foot) << summit.name;
+    int count = 0;
+    std::ifstream summits(PROJECT_DATA "/summits.tsv");
+    for (std::string line; std::getline(summits, line);) {
+        if (line.starts_with('#')) continue;
+        std::istringstream values(line);
+        double latitude = 0, longitude = 0, metres = 0;
+        values >> latitude >> longitude >> metres;
+        const double clearance = (metres > 5000 * foot ? 2000 : 1000) * foot;
+        EXPECT_GE(cells.at(cornerOf({longitude, latitude}))->safe_altitude, metres + clearance) << line;
+        ++count;
     }
+    EXPECT_GT(count, 400);
     EXPECT_EQ(cells.at({6, 45})->label->view(), "18⁸");
     EXPECT_NEAR(cells.at({6, 45})->safe_altitude, 18'800 * foot, 0.01);
     EXPECT_LT(cells.at({-41, 30})->safe_altitude, 2500 * foot) << "at sea";

@@ -1,5 +1,6 @@
 // The minimum off-route altitude of each cell of one degree. The relief grid would make them dangerously low, since it
-// cuts summits off: they come from the highest ground of much larger cells instead.
+// cuts summits off: they come from the highest ground of much larger cells, and from a list of summits for where that
+// falls short.
 
 #include "core/values/Units.h"
 #include "datamaker/Page.h"
@@ -10,23 +11,59 @@
 
 namespace {
 
-constexpr int columns = 128, rows = 64;
+/// Beyond lies Antarctica, of which the sources miss more than a kilometre.
+constexpr int southernmost = -60;
 
-/// Metres in all cells of the source that the degree north-east of a corner touches.
-double highestGround(const std::vector<TableRow>& table, int west, int south) {
-    constexpr double step = 360.0 / columns, touch = 1e-9;
-    const auto cellAt = [](double degrees) { return static_cast<int>(std::floor(degrees / step)); };
-    double highest = 0;
-    for (int row = std::max(0, cellAt(89 - south - touch)); row <= std::min(rows - 1, cellAt(90 - south + touch));
-         ++row)
-        for (int column = cellAt(west + 180 - touch); column <= cellAt(west + 181 + touch); ++column)
-            highest = std::max(highest, table[row].number((column + columns) % columns));
-    return highest;
-}
+/// Knows how high the ground may be.
+class Ground {
+public:
+    explicit Ground(const Sources& sources) {
+        const std::string path = sources.project + "/highest-ground.tsv";
+        cells = readTable(path);
+        if (cells.size() != rows) throw SourceError(path, "does not have 64 rows");
+        for (const TableRow& row : readTable(sources.project + "/summits.tsv"))
+            summits.push_back({row.position(0), row.number(2)});
+    }
+
+    /// In the degree north-east of a corner, in metres.
+    double highest(int west, int south) const {
+        double highest = highestByCells(west, south);
+        highest += std::max(250.0, south < surveyEnd ? 0 : highest / 8);
+        for (const auto& [position, height] : summits)
+            if (std::abs(std::remainder(position.longitude - west - 0.5, 360)) < reach &&
+                std::abs(position.latitude - south - 0.5) < reach)
+                highest = std::max(highest, height);
+        return highest;
+    }
+
+private:
+    static constexpr int columns = 128, rows = 64;
+    static constexpr double reach = 0.52;  ///< half a degree, and how far off the summits may be
+    static constexpr int surveyEnd = 60;   ///< the radar survey behind the cells went no further north
+
+    struct Summit {
+        BaseGeoPoint position;
+        double metres;
+    };
+
+    /// In all cells that the degree touches.
+    double highestByCells(int west, int south) const {
+        constexpr double step = 360.0 / columns, touch = 1e-9;
+        const auto cellAt = [](double degrees) { return static_cast<int>(std::floor(degrees / step)); };
+        double highest = 0;
+        for (int row = std::max(0, cellAt(89 - south - touch)); row <= std::min(rows - 1, cellAt(90 - south + touch));
+             ++row)
+            for (int column = cellAt(west + 180 - touch); column <= cellAt(west + 181 + touch); ++column)
+                highest = std::max(highest, cells[row].number((column + columns) % columns));
+        return highest;
+    }
+
+    std::vector<TableRow> cells;
+    std::vector<Summit> summits;
+};
 
 int hundredsOfFeetAbove(double ground) {
-    constexpr double errorOfSource = 250;  // metres
-    const double feet = (ground + errorOfSource) / metresPerFoot;
+    const double feet = ground / metresPerFoot;
     return static_cast<int>(std::ceil((feet + (feet > 5000 ? 2000 : 1000)) / 100));
 }
 
@@ -63,9 +100,7 @@ BaseGeoPoint freestSpot(const std::vector<Page>& pages, int west, int south) {
 
 void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
     ensureAeroMessagesRegistered();
-    const std::string source = sources.project + "/highest-ground.tsv";
-    const std::vector<TableRow> table = readTable(source);
-    if (table.size() != rows) throw SourceError(source, "does not have 64 rows");
+    const Ground ground(sources);
     std::vector<Page> pages = emptyPages();
     addWaypoints(sources, pages);
     addAirspaceEdges(sources, pages);
@@ -74,10 +109,10 @@ void writeOffRouteAltitudes(const Sources& sources, const std::string& path) {
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("mora", "Minimum off-route altitudes"));
     database.addPointTable("mora"_S, Aero::Mora::className, Dict("min_lod"_S, 3));
-    for (int south = -90; south < 90; ++south)
+    for (int south = southernmost; south < 90; ++south)
         for (int west = -180; west < 180; ++west) {
             BaseAutoreleaseInstance pool;
-            const int hundreds = hundredsOfFeetAbove(highestGround(table, west, south));
+            const int hundreds = hundredsOfFeetAbove(ground.highest(west, south));
             auto* cell = make<Aero::Mora>();
             cell->label = labelOf(hundreds);
             cell->safe_altitude = static_cast<float>(hundreds * 100 * metresPerFoot);
