@@ -6,14 +6,41 @@
 #include "datamaker/TileSet.h"
 #include "datamaker/databases.h"
 #include "datamaker/sources.h"
+#include "geography/polygons/GlobeArea.h"
 #include "vectordataengine/messages/Aero.h"
 
+/// Closed, with longitudes that run on over the antimeridian, so that each edge takes the short way. One of a whole
+/// turn follows its parallel around the pole.
+static std::vector<BaseGeoPoint> closedWithoutJumps(const std::vector<BaseGeoPoint>& ring) {
+    std::vector<BaseGeoPoint> result(1, ring.front());
+    for (std::size_t i = 1; i <= ring.size(); ++i) {
+        const double step = ring[i % ring.size()].longitude - ring[i - 1].longitude;
+        result.push_back({result.back().longitude + (std::abs(step) < 360 ? std::remainder(step, 360) : step),
+                          ring[i % ring.size()].latitude});
+    }
+    return result;
+}
+
 /// The edges of GeoJSON run straight in longitude and latitude, those of the map along great circles.
-static std::vector<BaseGeoPoint> withShortEdges(std::vector<BaseGeoPoint> ring) {
-    ring.push_back(ring.front());
-    ring = densified(ring, 0.25);
-    ring.pop_back();
-    return ring;
+static std::vector<BaseGeoPoint> withShortEdges(const std::vector<BaseGeoPoint>& ring) {
+    std::vector<BaseGeoPoint> result = densified(closedWithoutJumps(ring), 0.25);
+    result.pop_back();
+    return result;
+}
+
+/// The map would only tell its log.
+static void refuseWhatIsNeverDrawn(const GeoJSONFeature& airspace) {
+    using enum GlobeArea::Fault;
+    std::vector<std::vector<GlobeArea::Point>> outlines;
+    for (const auto& ring : airspace.rings) {
+        auto& outline = outlines.emplace_back();
+        for (const BaseGeoPoint& position : ring) outline.push_back(GlobeArea::Point::fromGeoPoint(position));
+    }
+    const GlobeArea area(std::vector<std::span<const GlobeArea::Point>>(outlines.begin(), outlines.end()));
+    if (area.fault == CrossesItself)
+        throw SourceError(airspace.place, "would never be drawn: its outline crosses itself");
+    if (area.fault != None)
+        throw SourceError(airspace.place, "would never be drawn: it has no area, or half the globe");
 }
 
 static std::vector<GeoJSONFeature> readAirspaces(const Sources& sources) {
@@ -29,12 +56,11 @@ static std::vector<GeoJSONFeature> readAirspaces(const Sources& sources) {
 }
 
 /// A box every few pixels. A line through a name is the lesser evil beside a symbol on it.
-static void addEdge(std::vector<BaseGeoPoint> ring, Page& page) {
+static void addEdge(const std::vector<BaseGeoPoint>& ring, Page& page) {
     constexpr double pixelsApart = 5, weight = 0.45;
     const double step = pixelsApart * page.degreesPerPixel, reach = page.lod > 4 ? 5 : 3;
-    ring.push_back(ring.front());
     BaseGeoPoint last;
-    for (const BaseGeoPoint& point : densified(ring, step / 2)) {
+    for (const BaseGeoPoint& point : densified(closedWithoutJumps(ring), step / 2)) {
         if (std::hypot(point.longitude - last.longitude, point.latitude - last.latitude) < step) continue;
         page.add(point, Box::around(reach, reach), weight);
         last = point;
@@ -55,6 +81,7 @@ void writeAirspaces(const Sources& sources, const std::string& path) {
     database.addAreaTable("airspaces"_S, Aero::Airspace::className);
     for (GeoJSONFeature& airspace : airspaces) {
         for (auto& ring : airspace.rings) ring = withShortEdges(ring);
+        refuseWhatIsNeverDrawn(airspace);
         try {
             database.addArea(airspace.rings, airspace.attributes);
         } catch (const BaseException& exception) {

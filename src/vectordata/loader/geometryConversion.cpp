@@ -5,6 +5,7 @@
 #include "geography/polygons/BasePolygonClipping.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
+#include "vectorengine/data/PolygonWithHoles.h"
 #include "vectorengine/data/VectorEngineLineData.h"
 #include "vectorengine/data/VectorEngineLineListData.h"
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
@@ -91,6 +92,33 @@ BaseNumber* uniqueIdOf(BaseObject* area) {
     return area ? BaseObject::storedValues(area)->objectForKey<BaseNumber>("unique_id"_S) : nullptr;
 }
 
+struct Area {
+    Geometry* outline;
+    std::vector<Geometry*> holes;
+};
+
+/// Puts the rings of each feature together: one that lies in another is a hole. Those without an id are no areas.
+std::vector<Area> areasOf(Geometries rings) {
+    std::vector<Area> areas;
+    BaseNumber* previousId = nullptr;
+    std::size_t firstOfFeature = 0;
+    for (Geometry* ring : rings) {
+        BaseNumber* id = uniqueIdOf(ring);
+        if (!id) continue;
+        if (!previousId || !id->isEqual(previousId)) firstOfFeature = areas.size();
+        previousId = id;
+        // Its corners may touch the outline.
+        const VEVector3d middleOfEdge = (ring->pointAt(0) + ring->pointAt(1)).normalized();
+        const auto around = std::find_if(areas.begin() + static_cast<std::ptrdiff_t>(firstOfFeature), areas.end(),
+                                         [&](const Area& area) { return area.outline->containsPoint(middleOfEdge); });
+        if (around == areas.end())
+            areas.push_back({ring, {}});
+        else
+            around->holes.push_back(ring);
+    }
+    return areas;
+}
+
 enum class Overlap { None, Partly, Wholly };
 
 /// How much of an area lies in a tile.
@@ -139,18 +167,31 @@ void applyAreaStyle(VectorEngineStyledPolygonData* data, Style* style) {
         data->setBorder(right->width(), right->color(), right->textureKey(), is3D(right), false);
 }
 
-VectorEngineElementData* makeAreas(std::span<Geometry* const> areas, const PlacedStyle& placed, VEDataKind kind) {
+template <class Ring>
+Ring* inFloats(const Geometry* ring) {
+    auto* result = make<Ring>(ring->pointCount());
+    for (const VEVector3d& point : ring->points()) result->appendPoint(toFloat(point));
+    return result;
+}
+
+BasePolygonT<VEVector3>* polygonOf(const Area& area) {
+    if (area.holes.empty()) return inFloats<BasePolygonT<VEVector3>>(area.outline);
+    auto* polygon = inFloats<PolygonWithHoles>(area.outline);
+    for (const Geometry* hole : area.holes) polygon->holes.emplace_back(inFloats<PolygonWithHoles::Ring>(hole));
+    return polygon;
+}
+
+VectorEngineElementData* makeAreas(std::span<const Area> areas, const PlacedStyle& placed, VEDataKind kind) {
     using Data = VectorEngineStyledPolygonData;
     auto* polygons = make<Data::Polygons>();
     auto* ids = make<Data::FeatureIds>();
     auto* otherIds = make<Data::OtherLevelIds>();
-    for (Geometry* area : areas) {
-        auto* polygon = make<Data::Polygon>(area->pointCount());
-        for (const VEVector3d& point : area->points()) polygon->appendPoint(toFloat(point));
-        polygons->addObject(polygon);
-        BaseNumber* id = uniqueIdOf(area);
+    for (const Area& area : areas) {
+        polygons->addObject(polygonOf(area));
+        BaseNumber* id = uniqueIdOf(area.outline);
         ids->addObject(id);
-        otherIds->setObjectForKey(BaseObject::storedValues(area)->objectForKey<BaseArray>("other_lod_ids"_S), id);
+        otherIds->setObjectForKey(BaseObject::storedValues(area.outline)->objectForKey<BaseArray>("other_lod_ids"_S),
+                                  id);
     }
     const auto mergeGroup = static_cast<int32_t>(placed.style->hash() ^ static_cast<uint32_t>(kind));
     auto* data = make<Data>(placed.order, placed.layer, kind, polygons, ids, otherIds, mergeGroup);
@@ -160,12 +201,12 @@ VectorEngineElementData* makeAreas(std::span<Geometry* const> areas, const Place
 
 /// An area that crosses the tile's border is an element of its own: the neighbours make the same one, with the same
 /// content hash, and it is drawn once.
-BaseArray* convertAreas(Geometries areas, const PlacedStyle& placed, VEDataKind kind, TileCubic* tile) {
+BaseArray* convertAreas(Geometries rings, const PlacedStyle& placed, VEDataKind kind, TileCubic* tile) {
     auto* elements = make<BaseArray>();
     if (!showsAreas(placed.style)) return elements;
-    std::vector<Geometry*> inside;
-    for (Geometry* area : areas) {
-        const Overlap overlap = uniqueIdOf(area) ? overlapOf(area, tile) : Overlap::None;
+    std::vector<Area> inside;
+    for (const Area& area : areasOf(rings)) {
+        const Overlap overlap = overlapOf(area.outline, tile);
         if (overlap == Overlap::Wholly) inside.push_back(area);
         if (overlap == Overlap::Partly) elements->addObject(makeAreas({&area, 1}, placed, kind));
     }

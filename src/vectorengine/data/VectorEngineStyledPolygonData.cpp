@@ -5,6 +5,7 @@
 
 #include "geography/polygons/BasePolygonClipping.h"
 #include "vectorengine/data/BoxTree.h"
+#include "vectorengine/data/PolygonWithHoles.h"
 #include "vectorengine/data/contentHash.h"
 
 namespace {
@@ -118,6 +119,8 @@ PolygonData::VectorEngineStyledPolygonData(int32_t order, uint8_t layer, VEDataK
     geometries.reserve(this->polygons->count());
     for (Polygon* polygon : *this->polygons) {
         foldBytes(contentHash, std::as_bytes(polygon->points()));
+        for (const auto& hole : PolygonWithHoles::holesOf(polygon))
+            foldBytes(contentHash, std::as_bytes(hole->points()));
         fold(contentHash, this->featureIds->longLongAtIndex(static_cast<uint32_t>(geometries.size())));
         geometries.emplace_back(polygon);
     }

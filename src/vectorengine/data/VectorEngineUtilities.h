@@ -16,7 +16,7 @@ class BasePolygonT;
 /// Geometry on the unit sphere. What is declared here keeps no state and may be called on any thread.
 namespace VectorEngineUtilities {
 
-/// A polygon as triangles that follow the globe, and its outline as one strip.
+/// A polygon as triangles that follow the globe, and its outline as one strip, those of its holes included.
 struct StyledPolyGeometry {
     VEVertexList9F vertices;        ///< those of the filling, then those of the outline
     std::vector<uint32_t> indices;  ///< likewise
@@ -26,7 +26,8 @@ struct StyledPolyGeometry {
     float outlineLength = 0;
 };
 
-/// False, with the geometry left empty, for a ring that is open, has a NaN point, has no area or crosses itself.
+/// False, with the geometry left empty, for a polygon that is open, has a NaN point, has no area, crosses itself or
+/// reaches around half of the globe.
 /// Coarse corners begin at a turn of 26°, fine ones at 8°: icons along the outline keep clear of corners.
 bool createStyledPolyGeometry(BasePolygonT<VEVector3>* polygon, StyledPolyGeometry& geometry,
                               bool coarseCorners = false);

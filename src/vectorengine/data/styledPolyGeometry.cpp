@@ -2,61 +2,14 @@
 
 #include "core/logging/log.h"
 #include "geography/geodesy/GeoCalculus.h"
-#include "geography/polygons/Triangulator.h"
-#include "vectorengine/data/VEBounds.h"
+#include "geography/polygons/GlobeArea.h"
+#include "vectorengine/data/PolygonWithHoles.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
 
 namespace VectorEngineUtilities {
 namespace {
 
-using PlanePoint = BasePointT<double>;
-
-/// The corners of a closed ring, each once. None when one of them is not on the globe, or NaN.
-std::vector<VEVector3> cornersOf(std::span<const VEVector3> ring) {
-    const auto isOnGlobe = [](const VEVector3& point) { return std::abs(point.dot(point) - 1) < 0.01f; };
-    if (!std::ranges::all_of(ring, isOnGlobe)) return {};
-    // Near the axes floats tell points apart that are atoms from each other, as those of one pole are.
-    const auto areOnePlace = [](const VEVector3& a, const VEVector3& b) { return (a - b).length() < 1e-8f; };
-    std::vector<VEVector3> corners;
-    std::ranges::unique_copy(ring, std::back_inserter(corners), areOnePlace);
-    while (corners.size() > 1 && areOnePlace(corners.back(), corners.front())) corners.pop_back();
-    return corners;
-}
-
-/// Projected from the middle of the globe onto a plane above the ring, with east to the right: that keeps great circles
-/// straight, so that triangles which lie side by side on the plane do so on the globe.
-std::vector<PlanePoint> flattened(std::span<const VEVector3> corners) {
-    const VEVector3 middle = VEBounds::around(corners).centre.normalized();
-    const VETangentPlane plane = VETangentPlane::at(isFinite(middle) ? middle : corners.front());
-    const VEVector3d up = toDouble(plane.origin), xAxis = toDouble(plane.xAxis), yAxis = toDouble(plane.yAxis);
-    std::vector<PlanePoint> points;
-    points.reserve(corners.size());
-    for (const VEVector3& corner : corners) {
-        const VEVector3d point = toDouble(corner);
-        const double height = std::max(point.dot(up), 0.1);  // the rim of the hemisphere would lie at infinity
-        points.push_back({xAxis.dot(point) / height, yAxis.dot(point) / height});
-    }
-    return points;
-}
-
-double signedArea(const PlanePoint& a, const PlanePoint& b, const PlanePoint& c) {
-    return ((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y)) / 2;
-}
-
-double signedAreaOfRing(std::span<const PlanePoint> ring) {
-    double area = 0;
-    for (std::size_t i = 2; i < ring.size(); ++i) area += signedArea(ring[0], ring[i - 1], ring[i]);
-    return area;
-}
-
-double areaOfTriangles(std::span<const int32_t> indices, std::span<const PlanePoint> points) {
-    double area = 0;
-    for (std::size_t i = 0; i + 2 < indices.size(); i += 3)
-        area += std::abs(signedArea(points[indices[i]], points[indices[i + 1]], points[indices[i + 2]]));
-    return area;
-}
-
-/// Bends the triangles of a ring to the globe by halving each edge that is longer than 80 NM. Triangles that share an
+/// Bends the triangles of an area to the globe by halving each edge that is longer than 80 NM. Triangles that share an
 /// edge share its middle, so that no crack opens between them.
 class Subdivision {
 public:
@@ -88,10 +41,9 @@ public:
 private:
     static constexpr double limit = 148160 / earthRadius, squaredLimit = limit * limit;
 
-    /// 0 towards the middle of two opposite points, which have none: the halving must end there, too.
     double squaredLength(uint32_t a, uint32_t b) const {
         const VEVector3d edge = toDouble(points[a]) - toDouble(points[b]);
-        return isFinite(edge) ? edge.dot(edge) : 0;
+        return edge.dot(edge);
     }
 
     uint32_t middleOf(uint32_t a, uint32_t b) {
@@ -104,7 +56,7 @@ private:
     std::unordered_map<uint64_t, uint32_t> middles_;  ///< by the two ends
 };
 
-/// Appends the strip of a closed path to a geometry, run by run.
+/// Appends the strips of closed paths to a geometry, run by run, as one.
 class OutlineBuilder {
 public:
     OutlineBuilder(StyledPolyGeometry& geometry, double cornerCosine)
@@ -112,7 +64,9 @@ public:
 
     /// The path doesn't repeat its first point. False where an edge has no side.
     bool add(std::span<const VEVector3> path) {
-        geometry_.isSmooth = true;
+        const bool isFirst = length_ == 0;
+        // Triangles without area lead from one path to the next.
+        if (!isFirst) geometry_.indices.insert(geometry_.indices.end(), {lastVertex(), lastVertex() + 1});
         const Edge first = edgeOf(path, 0);
         Edge previous = first;
         for (std::size_t i = 0; i < path.size(); ++i) {
@@ -140,6 +94,8 @@ private:
         VEVector3 side;  ///< to its left
         double length = 0;
     };
+
+    uint32_t lastVertex() const { return static_cast<uint32_t>(geometry_.vertices.size()) - 1; }
 
     static Edge edgeOf(std::span<const VEVector3> path, std::size_t i) {
         const VEVector3d from = toDouble(path[i]), step = toDouble(path[(i + 1) % path.size()]) - from;
@@ -179,21 +135,42 @@ private:
     double length_ = 0, lengthBeforeRun_ = 0;
 };
 
-bool buildMesh(std::vector<VEVector3> corners, std::span<const int32_t> triangles, bool coarseCorners,
-               StyledPolyGeometry& geometry) {
-    const auto count = static_cast<uint32_t>(corners.size());
-    Subdivision subdivision(std::move(corners));
-    for (std::size_t i = 0; i + 2 < triangles.size(); i += 3)
-        subdivision.addTriangle(triangles[i], triangles[i + 1], triangles[i + 2], geometry.indices);
+bool buildMesh(GlobeArea area, bool coarseCorners, StyledPolyGeometry& geometry) {
+    Subdivision subdivision(std::move(area.corners));
+    for (std::size_t i = 0; i + 2 < area.triangles.size(); i += 3)
+        subdivision.addTriangle(area.triangles[i], area.triangles[i + 1], area.triangles[i + 2], geometry.indices);
     geometry.fillIndexCount = static_cast<uint32_t>(geometry.indices.size());
 
-    std::vector<VEVector3> path;
-    for (uint32_t i = 0; i < count; ++i) subdivision.addEdge(i, (i + 1) % count, path);
-    if (geometry.isReversed) std::reverse(path.begin() + 1, path.end());
+    std::vector<std::vector<VEVector3>> paths;
+    uint32_t first = 0;
+    for (const auto& [size, isClockwise] : area.rings) {
+        std::vector<VEVector3>& path = paths.emplace_back();
+        for (uint32_t i = 0; i < size; ++i) subdivision.addEdge(first + i, first + (i + 1) % size, path);
+        const bool isHole = first > 0;
+        if (isClockwise != isHole) std::reverse(path.begin() + 1, path.end());  // the area lies to its left
+        first += size;
+    }
 
-    geometry.vertices.reserve(subdivision.points.size() + 2 * path.size() + 4);
+    std::size_t vertexCount = subdivision.points.size();
+    for (const auto& path : paths) vertexCount += 2 * path.size() + 4;
+    geometry.vertices.reserve(vertexCount);
     for (const VEVector3& point : subdivision.points) geometry.vertices.append({.position = point});
-    return OutlineBuilder(geometry, coarseCorners ? 0.9 : 0.99).add(path);
+    OutlineBuilder outline(geometry, coarseCorners ? 0.9 : 0.99);
+    geometry.isSmooth = paths.size() == 1;  // else a band could reach across the area into a hole
+    return std::ranges::all_of(paths, [&](const auto& path) { return outline.add(path); });
+}
+
+const char* nameOf(GlobeArea::Fault fault) {
+    switch (fault) {
+        case GlobeArea::Fault::TooLarge:
+            return "endless polygon (half of the globe)";
+        case GlobeArea::Fault::NoArea:
+            return "degenerated polygon (zero area)";
+        case GlobeArea::Fault::CrossesItself:
+            return "self-intersecting polygon";
+        default:
+            return nullptr;
+    }
 }
 
 }  // namespace
@@ -201,26 +178,16 @@ bool buildMesh(std::vector<VEVector3> corners, std::span<const int32_t> triangle
 bool createStyledPolyGeometry(BasePolygonT<VEVector3>* polygon, StyledPolyGeometry& geometry, bool coarseCorners) {
     geometry = {};
     if (!polygon || !polygon->isClosed()) return false;
-    std::vector<VEVector3> corners = cornersOf(polygon->points());
-    if (corners.empty()) return false;
-
-    const std::vector<PlanePoint> ring = flattened(corners);
-    const int32_t ringSizes[] = {static_cast<int32_t>(ring.size())};
-    const std::vector<int32_t> triangles = triangulateRings(ringSizes, ring);
-    const double enclosed = signedAreaOfRing(ring), covered = areaOfTriangles(triangles, ring);
-    if (covered == 0) {
-        logError("Invalid, possibly degenerated polygon (zero area) found.. will not be displayed");
-        return false;
-    }
-    // The loops of a ring that crosses itself count against each other. The tiny ones that rounding makes do no harm,
-    // and an airspace should not vanish for them.
-    if (std::abs(covered - std::abs(enclosed)) > 0.01 * covered) {
-        logError("Invalid, possibly self-intersecting polygon found.. will not be displayed");
+    std::vector<std::span<const VEVector3>> rings{polygon->points()};
+    for (const auto& hole : PolygonWithHoles::holesOf(polygon)) rings.push_back(hole->points());
+    GlobeArea area(rings);
+    if (area.fault != GlobeArea::Fault::None) {
+        if (const char* name = nameOf(area.fault)) logError("Invalid, possibly %s found.. will not be displayed", name);
         return false;
     }
 
-    geometry.isReversed = enclosed < 0;
-    if (buildMesh(std::move(corners), triangles, coarseCorners, geometry)) return true;
+    geometry.isReversed = area.rings[0].isClockwise;
+    if (buildMesh(std::move(area), coarseCorners, geometry)) return true;
     geometry = {};
     return false;
 }

@@ -2,6 +2,7 @@
 #include "core/values/BaseColor.h"
 #include "geography/tiles/TileCubic.h"
 #include "geography/tiles/TileOrbelk.h"
+#include "vectorengine/data/PolygonWithHoles.h"
 #include "vectorengine/data/VectorEngine2DTileData.h"
 #include "vectorengine/data/VectorEngineLineData.h"
 #include "vectorengine/data/VectorEngineLineListData.h"
@@ -44,7 +45,7 @@ bool findPolygonUnderRay(BaseObject* polygons, const VEVector3d& origin, const V
     if (!VectorEngineUtilities::raySphereIntersection(origin, direction, hit)) return false;
     index = 0;
     for (auto* polygon : *static_cast<VectorEngineStyledPolygonData::Polygons*>(polygons)) {
-        if (polygon->containsPoint(toFloat(hit))) return true;
+        if (PolygonWithHoles::areaContains(polygon, toFloat(hit))) return true;
         ++index;
     }
     return false;

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/io/BaseFile.h"
-#include "core/text/BaseString.h"
+#include "core/sql/SQLWrapper.h"
+#include "core/text/Format.h"
 #include "datamaker/sources.h"
 #include "fixtures/TemporaryFolder.h"
 
@@ -64,12 +65,34 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
         {"", polygon("[[8,47], [9,47], [9,48], [8,48]]"), "has a ring that is not closed"},
         {"", polygon("[[8,47], [47,98], [9,48], [8,47]]"), "has a position that is not on the Earth"},
         {R"("type": "TMA")", triangle, R"(would never be drawn: its "type" must be its class, from A to G)"},
+        {R"("type": "C")", polygon("[[8,47], [9,48], [9,47], [8,47.7], [8,47]]"),
+         "would never be drawn: its outline crosses itself"},
         {R"("type": "C")", polygon("[[-120,0], [120,0], [0,40], [-120,0]]"),
          "The area is too large for one face of the cube"},
     };
     for (const auto& c : cases) {
         writeSource("airspaces.geojson", airspacesWith(c.properties, c.geometry));
         EXPECT_EQ(errorOf(writeAirspaces), "airspaces.geojson, feature 2: " + c.error);
+    }
+}
+
+TEST_F(DataMaker, AnAirspaceTakesTheShortWayOverTheAntimeridianAndAroundAPole) {
+    const struct {
+        const char *ring, *isWhereItBelongs;
+    } cases[] = {
+        {"[[179,10], [-179,10], [-179,11], [179,11], [179,10]]", "maxX < -0.98 AND minY > -0.02 AND maxY < 0.02"},
+        {"[[0,80], [120,80], [-120,80], [0,80]]", "minZ > 0.98 AND maxZ >= 1 AND minX < -0.1 AND maxX > 0.1"},
+        {"[[-180,-70], [180,-70], [180,-90], [-180,-90], [-180,-70]]", "maxZ < -0.93 AND minY < -0.3 AND maxY > 0.3"},
+    };
+    for (const auto& c : cases) {
+        writeSource("airspaces.geojson", airspacesWith(R"("type": "C")", std::string(R"({"type": "Polygon", )") +
+                                                                             R"("coordinates": [)" + c.ring + "]}"));
+        ASSERT_EQ(errorOf(writeAirspaces), "") << c.ring;
+        int32_t isRight = 0;
+        SQLWrapper* database = SQLWrapper::open(str(output), SQLMode::ReadOnly);
+        database->executeQuery(formatted("SELECT %s FROM airspaces WHERE id = 2", c.isWhereItBelongs), &isRight);
+        database->close();
+        EXPECT_TRUE(isRight) << c.ring;
     }
 }
 

@@ -107,6 +107,7 @@ TEST(PolygonGeometry, RingsThatCannotBeShownAreRefusedAndUntidyOnesDrawn) {
         {"NaN", ringOf({{8, 47}, {9, 47}, {NAN, NAN}, {9, 48}}), false},
         {"off the globe", ringThrough({{1, 0, 0}, {0, 1e30f, 0}, {0, 0, 1}}), false},
         {"opposite points", ringThrough({{0.6f, 0, 0.8f}, {0, 1, 0}, {0, -1, 0}}), false, "Invalid"},
+        {"around the globe", ringOf({{1, 1}, {90, 0}, {-160, 0}, {-30, 0}}), false, "half of the globe"},
         {"no area", ringOf({{8, 0}, {9, 0}, {10, 0}}), false, "(zero area)"},
         {"one place", ringOf({{8, 0}, {8, 0}, {8, 0}}), false, "(zero area)"},
         {"bow tie", ringOf({{8, 47}, {9, 48}, {9, 47}, {8, 47.7}}), false, "self-intersecting"},

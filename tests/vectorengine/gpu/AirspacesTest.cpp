@@ -1,5 +1,6 @@
 #include "fixtures/ScenePicture.h"
 #include "fixtures/airspaces.h"
+#include "vectorengine/data/PolygonWithHoles.h"
 
 namespace {
 
@@ -86,6 +87,23 @@ TEST_F(Airspaces, ABorderLiesAlongTheInsideOnceWhateverTheCornersTheWindingAndTh
         EXPECT_LE(brightest(picture, Picture::Blue), 128);
         EXPECT_LE(brightest(picture, Picture::Green), 128);
         EXPECT_GE(picture.ink(Picture::Blue).box.y0, 39) << "nothing sticks out";
+    }
+}
+
+TEST_F(Airspaces, ABorderLiesAroundAHoleAndNothingInIt) {
+    for (const bool isReversed : {false, true}) {
+        scene->defaultRenderGroup3D()->applyReload();
+        auto* area = make<PolygonWithHoles>();
+        for (const VEVector3& point : box(40, 40, 220, 220)->points()) area->appendPoint(point);
+        Polygon* hole = box(100, 100, 160, 160);
+        area->holes.emplace_back(isReversed ? hole->reversed() : hole);
+        addBordered(area, halfRed, 1);
+        const Picture picture = frame();
+        picture.keepAs("hole");
+        EXPECT_EQ(picture.at(130, 130), Picture::black);
+        EXPECT_EQ(picture.at(106, 130), Picture::black);
+        for (const uint32_t x : {50, 90, 170, 210}) EXPECT_NEAR(picture.at(x, 130, Picture::Blue), 128, 1) << x;
+        EXPECT_EQ(picture.at(70, 130, Picture::Blue), 0);
     }
 }
 

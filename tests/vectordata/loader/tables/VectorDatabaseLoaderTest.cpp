@@ -7,6 +7,7 @@
 #include "fixtures/bytesOf.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "vectordata/sources/VDLocalDatabaseSource.h"
+#include "vectorengine/data/PolygonWithHoles.h"
 #include "vectorengine/data/VectorEnginePointData.h"
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
 #include "writer/TileBuilder.h"
@@ -145,6 +146,24 @@ TEST_F(LocalDatabase, AreasAreFoundByPlaceAndLevelAndFollowTheFilter) {
     settings.set("zonesFilteredMask"_S, 1 << 29 | 1 << static_cast<int>(Aero::AirspaceType::Danger));
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(rowsOf(load(loader, tile)), ElementsAre(2));
+}
+
+TEST_F(LocalDatabase, ARingInAnotherIsAHoleAndOneBesideItAnIsland) {
+    const auto square = [](double west, double south, double side) {
+        return std::vector<BaseGeoPoint>{
+            {west, south}, {west + side, south}, {west + side, south + side}, {west, south + side}};
+    };
+    database.addAreaTable("areas"_S, Aero::Airspace::className);
+    database.addArea({square(8, 47, 0.1), square(8.02, 47.02, 0.06), square(8.2, 47, 0.1)},
+                     message("Aero.Airspace"_S, Dict("type"_S, "CTR"_S)));
+    const auto areas = elementsOf<VectorEngineStyledPolygonData>(load(loaderOf(VEDataKind::kBuiltinAirspaces), tile));
+    ASSERT_EQ(areas.size(), 1u);
+    ASSERT_EQ(areas[0]->polygons->count(), 2u);
+    const auto isIn = [&](uint32_t area, double longitude) {
+        return PolygonWithHoles::areaContains(areas[0]->polygons->objectAtIndex(area),
+                                              toFloat(BaseGeoPoint{longitude, 47.05}.toCartesian()));
+    };
+    EXPECT_TRUE(isIn(0, 8.01) && !isIn(0, 8.05) && isIn(0, 8.09) && isIn(1, 8.25));
 }
 
 TEST_F(LocalDatabase, AFeatureWithAPositionIsAnIconAndWithARadiusACircleTooAndDamagedRowsCostOnlyThemselves) {
