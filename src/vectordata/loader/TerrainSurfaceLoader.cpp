@@ -19,29 +19,68 @@ public:
         if (!size_.isValid()) throwException("No valid raster size"_S);
     }
 
-    /// The part of the data's grid that lies under the tile; null where that is less than a cell.
+    /// The cells of the data that lie under the tile. Not valid where that is less than one.
+    Elevation::GridSize cellsUnder(const TileCubic* tile, const TileCubic* dataTile) const {
+        const int levels = tile->lod - dataTile->lod;
+        return {size_.width >> levels, size_.height >> levels};
+    }
+
+    /// The heights under the tile, and around them those of its neighbours, so that slopes and colours go on there.
+    /// Null where there are none.
     VectorEngineTextureData* heightTexture(TileCubic* tile, TileCubic* dataTile, BaseBuffer* blob, int64_t id) const {
         const int levels = tile->lod - dataTile->lod;
-        const uint32_t width = size_.width >> levels, height = size_.height >> levels;
-        if (width == 0 || height == 0) return nullptr;
+        const auto [width, height] = cellsUnder(tile, dataTile);
         const auto decode = [&] { return decodeElevationTile(blob, size_); };
         const Elevation::Tile* data = levels > 0 ? ancestors_.objectForBlob(blob, decode) : decode();
         if (!data) return nullptr;
 
-        const uint32_t left = width * (tile->x - (dataTile->x << levels));
-        const uint32_t top = height * (tile->y - (dataTile->y << levels));
-        std::vector<uint16_t> texels(std::size_t{width} * height);
-        auto texel = texels.begin();
-        for (uint32_t row = top; row < top + height; ++row)
-            for (const int16_t metres : valuesOf(data->matrice).subspan(std::size_t{row} * size_.width + left, width))
-                *texel++ = HalfHelper::floatToHalf(metres);
-        return VectorEngineTextureData::createHalfFloat(id, static_cast<int32_t>(width), static_cast<int32_t>(height),
-                                                        texels.data());
+        const auto left = static_cast<int32_t>(width * (tile->x - (dataTile->x << levels)));
+        const auto top = static_cast<int32_t>(height * (tile->y - (dataTile->y << levels)));
+        const Columns columns{left - neighbourCells, left + static_cast<int32_t>(width) + neighbourCells};
+        const int32_t firstRow = top - neighbourCells, rows = static_cast<int32_t>(height) + 2 * neighbourCells;
+        std::vector<uint16_t> texels;
+        for (int32_t row = firstRow; row < firstRow + rows; ++row)
+            for (const float metres : heightsInRow(valuesOf(data->matrice), row, columns))
+                texels.push_back(HalfHelper::floatToHalf(metres));
+        return VectorEngineTextureData::createHalfFloat(id, columns.end - columns.begin, rows, texels.data());
     }
+
+    static constexpr int32_t neighbourCells = 2;  ///< on each side of a texture: what a slope at its edge is made of
 
     const TileRangeCheck rangeCheck;
 
 private:
+    struct Columns {
+        int32_t begin, end;
+    };
+
+    /// The slope goes on beyond the last two cells, unless one of them has no data.
+    static float continued(float last, float before, int32_t cellsBeyond) {
+        const bool isKnown = std::min(last, before) > Elevation::noData;
+        return isKnown ? last + (last - before) * static_cast<float>(cellsBeyond) : last;
+    }
+
+    /// Beyond the data, too.
+    std::vector<float> heightsInRow(std::span<const int16_t> heights, int32_t row, const Columns& columns) const {
+        const auto lastRow = static_cast<int32_t>(size_.height) - 1, lastColumn = static_cast<int32_t>(size_.width) - 1;
+        std::vector<float> result;
+        if (const int32_t nearest = std::clamp(row, 0, lastRow); nearest != row) {
+            result = heightsInRow(heights, nearest, columns);
+            const int32_t before = std::clamp(nearest + (row < 0 ? 1 : -1), 0, lastRow);
+            const std::vector<float> rowBefore = heightsInRow(heights, before, columns);
+            for (std::size_t i = 0; i < result.size(); ++i)
+                result[i] = continued(result[i], rowBefore[i], std::abs(row - nearest));
+            return result;
+        }
+        const auto cells = heights.subspan(static_cast<std::size_t>(row) * size_.width, size_.width);
+        for (int32_t column = columns.begin; column < columns.end; ++column) {
+            const int32_t nearest = std::clamp(column, 0, lastColumn);
+            const int32_t before = std::clamp(nearest + (column < 0 ? 1 : -1), 0, lastColumn);
+            result.push_back(continued(cells[nearest], cells[before], std::abs(column - nearest)));
+        }
+        return result;
+    }
+
     const Elevation::GridSize size_;
     const DecodedTileCache<Elevation::Tile> ancestors_;
 };
@@ -101,9 +140,19 @@ BaseDictionary* TerrainSurfaceLoader::buildTile(const Layer& layer, TileCubic* t
     crc64UpdateWithValues(dataHash, checksum);
     const auto textureId = static_cast<int64_t>(tile->packedId() ^ static_cast<uint64_t>(mode) ^ dataHash);
 
-    auto* relief = mode & kShadedRelief ? makeSurface(tile, "TerrainShader"_S, textureId) : nullptr;
-    if (relief) relief->setTerrainParameters(distanceToCorner(tile, {1, 0}), distanceToCorner(tile, {0, 1}), false);
-    auto* awareness = mode & kTerrainAwareness ? makeSurface(tile, "TerrainAwareness"_S, textureId) : nullptr;
+    const auto [columns, rows] = layer.cellsUnder(tile, dataTile);
+    if (columns == 0 || rows == 0) return nullptr;
+    constexpr float beside = Layer::neighbourCells;
+    const auto inTexture = [](uint32_t cells) { return static_cast<float>(cells) + 2 * beside; };
+    const VEVector2 margin{beside / inTexture(columns), beside / inTexture(rows)};
+    const auto makeShown = [&](DisplayMode shown, BaseString* section) {
+        return mode & shown ? makeSurface(tile, section, textureId, margin) : nullptr;
+    };
+    auto* relief = makeShown(kShadedRelief, "TerrainShader"_S);
+    if (relief)
+        relief->setTerrainParameters(distanceToCorner(tile, {1, 0}) / (1 - 2 * margin.x),
+                                     distanceToCorner(tile, {0, 1}) / (1 - 2 * margin.y), false);
+    auto* awareness = makeShown(kTerrainAwareness, "TerrainAwareness"_S);
     if (awareness) awareness->setTerrainAwareness();
     if (!relief && !awareness) return Dict();
 
@@ -111,9 +160,10 @@ BaseDictionary* TerrainSurfaceLoader::buildTile(const Layer& layer, TileCubic* t
     return texture ? Dict("surface"_S, Array(relief, awareness), "texture"_S, Array(texture)) : nullptr;
 }
 
-VectorEngineSurfaceData* TerrainSurfaceLoader::makeSurface(TileCubic* tile, BaseString* section, int64_t textureId) {
+VectorEngineSurfaceData* TerrainSurfaceLoader::makeSurface(TileCubic* tile, BaseString* section, int64_t textureId,
+                                                           const VEVector2& textureMargin) {
     const std::vector<Style*> styles = stylesAtLevel(section, tile->lod);
     if (styles.empty()) return nullptr;
     return VectorEngineUtilities::createTileSurfaceData(tile, surfaceOrder, nullptr, layerOf(styles.front()), textureId,
-                                                        0, false);
+                                                        0, false, textureMargin);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vectordata/loader/tables/VectorDatabaseLoader.h"
+#include "vectorengine/data/VEVector.h"
 
 class VectorEngineSurfaceData;
 
@@ -27,7 +28,8 @@ private:
     BaseDictionary* buildTile(const Layer& layer, TileCubic* tile, TileCubic* dataTile, BaseBuffer* blob,
                               BaseString* checksum);
     /// Null when the section has no style for the tile's level.
-    VectorEngineSurfaceData* makeSurface(TileCubic* tile, BaseString* section, int64_t textureId);
+    VectorEngineSurfaceData* makeSurface(TileCubic* tile, BaseString* section, int64_t textureId,
+                                         const VEVector2& textureMargin);
 
     std::atomic<int32_t> displayMode_;
     LockedObjectSlot<Layer> layer_;

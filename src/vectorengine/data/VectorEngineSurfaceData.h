@@ -20,7 +20,8 @@ public:
     /// One surface of all the untextured ones, which looks as the first does. Null for an empty array.
     static VectorEngineSurfaceData* merge(BaseTypedArray<VectorEngineSurfaceData>* surfaces);
 
-    /// The texture holds heights, to be shown as coloured and shaded terrain. The tile's sides are in metres.
+    /// The texture holds heights, to be shown as coloured and shaded terrain. Width and height are the metres that it
+    /// covers.
     void setTerrainParameters(float width, float height, bool isLight);
     /// The texture holds heights, to be coloured by how near they come to the aircraft's altitude.
     void setTerrainAwareness();

@@ -38,14 +38,16 @@ VectorEngineSurfaceData* surfaceOf(const TileGrid& grid, int32_t order, BaseColo
 
 }  // namespace
 
-TileGrid tileGrid(TileCubic* tile, double height, bool flipV) {
+TileGrid tileGrid(TileCubic* tile, double height, bool flipV, const VEVector2& textureMargin) {
     const uint32_t cells = cellsFor(std::exp2((9.83036 - tile->lod) / 2));
     TileGrid grid = gridOf(cells, height,
                            [&](const BasePointT<double>& local) { return tile->cartesianPointForLocalPoint(local); });
-    const auto clearOfTheEdge = [](float coordinate) { return std::clamp(coordinate, 0.0005f, 0.9995f); };
+    const auto inTexture = [](float coordinate, float margin) {
+        return std::clamp(std::lerp(margin, 1 - margin, coordinate), 0.0005f, 0.9995f);  // clear of the edge
+    };
     for (VETexturedVertex& vertex : grid.vertices) {
         const auto [u, v] = vertex.texCoords;
-        vertex.texCoords = {clearOfTheEdge(u), clearOfTheEdge(flipV ? 1 - v : v)};
+        vertex.texCoords = {inTexture(u, textureMargin.x), inTexture(flipV ? 1 - v : v, textureMargin.y)};
     }
     return grid;
 }
@@ -58,8 +60,9 @@ TileGrid latLonTileGrid(TileOrbelk* tile, double height) {
 }
 
 VectorEngineSurfaceData* createTileSurfaceData(TileCubic* tile, int32_t order, BaseColor* color, uint8_t layer,
-                                               int64_t textureId, double height, bool flipV) {
-    return surfaceOf(tileGrid(tile, height, flipV), order, color, layer, textureId);
+                                               int64_t textureId, double height, bool flipV,
+                                               const VEVector2& textureMargin) {
+    return surfaceOf(tileGrid(tile, height, flipV, textureMargin), order, color, layer, textureId);
 }
 
 VectorEngineSurfaceData* createLatLonTileSurfaceData(TileOrbelk* tile, int32_t order, BaseColor* color, uint8_t layer,

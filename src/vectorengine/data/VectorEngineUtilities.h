@@ -38,13 +38,15 @@ struct TileGrid {
     std::vector<uint32_t> indices;
 };
 
-/// The height is in metres above the sea.
-TileGrid tileGrid(TileCubic* tile, double height = 0, bool flipV = false);
+/// The height is in metres above the sea. The margin is what the texture has on each side beyond the tile, of its whole
+/// width and height.
+TileGrid tileGrid(TileCubic* tile, double height = 0, bool flipV = false, const VEVector2& textureMargin = {0, 0});
 TileGrid latLonTileGrid(TileOrbelk* tile, double height = 0);
 
 /// Those grids as render data; white without a colour, untextured with `noIdentifier`.
 VectorEngineSurfaceData* createTileSurfaceData(TileCubic* tile, int32_t order, BaseColor* color, uint8_t layer,
-                                               int64_t textureId, double height, bool flipV);
+                                               int64_t textureId, double height, bool flipV,
+                                               const VEVector2& textureMargin = {0, 0});
 VectorEngineSurfaceData* createLatLonTileSurfaceData(TileOrbelk* tile, int32_t order, BaseColor* color, uint8_t layer,
                                                      int64_t textureId, double height);
 

@@ -70,6 +70,13 @@ void setBand(VEShaders::Band& program, const VERenderObject& line, float pixelSi
     if (isPlanar) program.setProjectionPlane(line.projectionPlane);
 }
 
+/// What a slope along the columns and one along the rows of a height map have of the light. On a cube's face these two
+/// stand askew, and turn with the face.
+VEVector2 alongAxesOf(const VETangentPlane& map, const VEVector3& light) {
+    const VEVector3 acrossRows = map.yAxis.cross(map.origin), acrossColumns = map.origin.cross(map.xAxis);
+    return {light.dot(acrossRows) / map.xAxis.dot(acrossRows), light.dot(acrossColumns) / map.yAxis.dot(acrossColumns)};
+}
+
 /// How many pixels the object may draw beside its vertices.
 float pixelsBeside(const VERenderObject& object) {
     return std::max({std::abs(object.offset) + object.width / 2,
@@ -156,10 +163,12 @@ void VEListDrawer::drawTextured(Objects objects, float groupAlpha) {
     });
 }
 
-void VEListDrawer::drawHeightColored(Objects objects, float groupAlpha, const VEVector3& lightDirection) {
+void VEListDrawer::drawHeightColored(Objects objects, float groupAlpha, const VEVector3& lightDirection,
+                                     const VEVector3& vertical) {
     auto& program = shaders_.heightColored;
     drawTexturedSurfaces(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
-        program.fsuLightDir.set(lightDirection);
+        const VEVector2 light = alongAxesOf(object.projectionPlane, lightDirection);
+        program.fsuLightDir.set({light.x, light.y, lightDirection.dot(vertical)});
         program.fsuTexelDis.set({object.cellSize.x / static_cast<float>(object.texture->width),
                                  object.cellSize.y / static_cast<float>(object.texture->height)});
         program.fsuLightHeightMap.set(object.mode != 0);

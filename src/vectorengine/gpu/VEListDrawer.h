@@ -23,7 +23,10 @@ public:
 
     void drawSolid(Objects objects, float groupAlpha);
     void drawTextured(Objects objects, float groupAlpha);
-    void drawHeightColored(Objects objects, float groupAlpha, const VEVector3& lightDirection);
+    /// The light travels in a direction of the world, and falls on flat land as it does where the view's vertical
+    /// stands.
+    void drawHeightColored(Objects objects, float groupAlpha, const VEVector3& lightDirection,
+                           const VEVector3& vertical);
     void drawTerrainAwareness(Objects objects, float groupAlpha);
     void drawExpandedLines(Objects objects, float groupAlpha);
     void drawStyledLines(Objects objects, float groupAlpha);

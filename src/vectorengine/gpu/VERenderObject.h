@@ -64,7 +64,7 @@ public:
     float innerOutlineWidth = 1;
     float innerOutlineOffset = 0;    ///< unless 0, the inner outline is cut off at the polygon's edge
     float iconSize = 0;              ///< across the outline
-    VETangentPlane projectionPlane;  ///< what flat patterns lie on
+    VETangentPlane projectionPlane;  ///< what flat patterns lie on; of terrain, the way of its columns and rows
     VEVector2 cellSize;              ///< of terrain: the metres that its whole texture covers
     int32_t mode = 0;
     float checkerSize = 0;

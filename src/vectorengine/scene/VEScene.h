@@ -57,8 +57,7 @@ public:
     /// What lies under the point, by the order of the groups and not by distance.
     BaseTypedArray<VERaycastResult>* pick(const VEVector2& point) const;
 
-    /// The unit vectors of the point under the camera and of east there: the hills are lit by them.
-    VEVector3 focusPoint, lightReference;
+    VEVector3 focusPoint;            ///< below the camera, on the unit sphere: hills are lit as on flat land there
     float terrainAltitude = 1000;    ///< metres, for terrain awareness, which is not drawn while it is NaN
     float minPatternPixels = 0;      ///< a styled polygon with a shorter outline is not drawn
     float minOutlineIconPixels = 0;  ///< one with no longer an outline has no icons along it

@@ -131,19 +131,18 @@ private:
         glDepthMask(GL_FALSE);
         drawer_.drawSolid(group.overlaySolidList.objects(), alpha);
         drawer_.drawTextured(group.overlayTexturedList.objects(), alpha);
-        drawer_.drawHeightColored(group.heightColorList.objects(), alpha, lightDirection());
+        drawer_.drawHeightColored(group.heightColorList.objects(), alpha, lightDirection(), scene_.focusPoint);
         drawer_.drawTerrainAwareness(group.terrainAwarenessList.objects(), alpha);
         glDisable(GL_CULL_FACE);
     }
 
-    /// Light falls from the screen's upper left, however the map is turned. The terrain has it in east, north and up.
+    /// In the world. Light falls from the screen's upper left, however the map is turned.
     VEVector3 lightDirection() const {
-        const VEVector3d onScreen{1, -1, 0};
-        const VEVector3d up = scene_.viewMatrix_.transformDirection(toDouble(scene_.focusPoint));
-        const VEVector3d east = scene_.viewMatrix_.transformDirection(toDouble(scene_.lightReference));
-        const VEVector3d light =
-            VEVector3d{east.dot(onScreen), up.cross(east).dot(onScreen), up.dot(onScreen)}.normalized();
-        return toFloat(isFinite(light) ? light : onScreen.normalized());
+        const VEVector3d onScreen = VEVector3d{1, -1, 0}.normalized();
+        const auto along = [&](const VEVector3d& axis) {
+            return scene_.viewMatrix_.transformDirection(axis).dot(onScreen);
+        };
+        return toFloat({along({1, 0, 0}), along({0, 1, 0}), along({0, 0, 1})});
     }
 
     void drawLinesAndAreas(const VERenderGroup3D& group) {

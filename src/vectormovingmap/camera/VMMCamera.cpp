@@ -272,7 +272,6 @@ void VMMCamera::applyToScene() {
     scene_->setNearFar(leastNear + (toGround - leastNear) / 10, toCentre);
     scene_->setPixelSizeAtDistance(toGround);
     scene_->focusPoint = toFloat(shown_.location.toCartesian());
-    scene_->lightReference = toFloat(eastAt(shown_.location));
     scene_->setFadeDepths(0.75 * toHorizonPlane + 0.25 * toGround, toHorizonPlane);
     scene_->setCameraMatrix(cameraMatrix(shown_.distance, shown_.location, shown_.rotation));
 }

@@ -40,6 +40,15 @@ VEVector3 oneDegreeFurtherNorth(const VEVector3& position) {
     return toFloat(point.toCartesian());
 }
 
+/// How the columns and rows of a tile's texture run in the middle of it.
+VETangentPlane planeOfGrid(std::span<const VETexturedVertex> vertices) {
+    const auto side = static_cast<std::size_t>(std::lround(std::sqrt(vertices.size())));
+    const VEVector3 first = vertices.front().position, endOfRow = vertices[side - 1].position,
+                    endOfColumn = vertices[vertices.size() - side].position, last = vertices.back().position;
+    return {(first + last).normalized(), (endOfRow - first + last - endOfColumn).normalized(),
+            (endOfColumn - first + last - endOfRow).normalized()};
+}
+
 bool findPolygonUnderRay(BaseObject* polygons, const VEVector3d& origin, const VEVector3d& direction, int32_t& index) {
     VEVector3d hit;
     if (!VectorEngineUtilities::raySphereIntersection(origin, direction, hit)) return false;
@@ -84,6 +93,7 @@ void SceneContent::add(VERenderGroup3D& group, const VectorEngineSurfaceData& su
 
     if (surface.isTerrain) {
         object->cellSize = {surface.tileWidth, surface.tileHeight};
+        object->projectionPlane = planeOfGrid(surface.texturedVertices());
         object->mode = surface.isLightHeightMap ? VERenderObject::LightHeightMap : 0;
         group.addHeightColorObject(object);
     } else if (surface.isAwareness) {

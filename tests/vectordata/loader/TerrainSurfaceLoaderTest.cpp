@@ -31,6 +31,15 @@ protected:
         std::memcpy(texels.data(), texture->bytes(), texture->length());
         return {texels.begin(), texels.end()};
     }
+    /// Without the two cells of its neighbours on each side.
+    static std::vector<double> ownHeightsIn(VectorEngineTextureData* texture) {
+        const std::vector<double> all = heightsIn(texture);
+        std::vector<double> own;
+        for (int row = 2; row < texture->height - 2; ++row)
+            for (int column = 2; column < texture->width - 2; ++column)
+                own.push_back(all[row * texture->width + column]);
+        return own;
+    }
 
     TileCubic* const tile = make<TileCubic>(6, 0, 32, 32);
     TilesInMemory* const source = make<TilesInMemory>();
@@ -48,7 +57,7 @@ TEST_F(Terrain, EachDisplayModeHasASurfaceAndTheyShareTheHeights) {
     const auto surfaces = elementsOf<VectorEngineSurfaceData>(load(loader, tile));
     ASSERT_EQ(surfaces.size(), 2u);
     EXPECT_TRUE(surfaces[0]->isTerrain && surfaces[1]->isAwareness);
-    EXPECT_NEAR(surfaces[0]->tileWidth, 199'085, 10);
+    EXPECT_NEAR(surfaces[0]->tileWidth, 199'085 * 12 / 8, 15) << "two cells more on each side";
     EXPECT_EQ(surfaces[0]->textureId, textureOf(tile)->textureId);
     EXPECT_EQ(surfaces[1]->textureId, textureOf(tile)->textureId);
     EXPECT_NE(surfaces[0]->textureId, reliefAlone);
@@ -61,13 +70,15 @@ TEST_F(Terrain, AFinerTileGetsItsPartOfTheAncestorsGridAndNewHeightsANewTexture)
     source->describe(elevationTable(8, 6));
     auto* grandchild = make<TileCubic>(8, 0, 128 + 1, 128 + 3);
     VectorEngineTextureData* before = textureOf(grandchild);
-    EXPECT_THAT(heightsIn(before), ElementsAre(5016, 5024, 6016, 6024));
-    EXPECT_THAT(heightsIn(textureOf(make<TileCubic>(9, 0, 256, 256))), ElementsAre(-1000));
+    EXPECT_THAT(ownHeightsIn(before), ElementsAre(5016, 5024, 6016, 6024));
+    EXPECT_EQ(heightsIn(before).front(), 3000) << "two cells further, in a neighbour";
+    EXPECT_EQ(heightsIn(before).back(), 8040) << "where the data end the slope goes on";
+    EXPECT_THAT(ownHeightsIn(textureOf(make<TileCubic>(9, 0, 256, 256))), ElementsAre(-1000));
     EXPECT_FALSE(textureOf(make<TileCubic>(10, 0, 512, 512))) << "less than a cell";
     EXPECT_FALSE(textureOf(make<TileCubic>(6, 1, 32, 32)));
 
     source->store(tile, elevationBlob(8, [](int, int) { return 7; }));
-    EXPECT_THAT(heightsIn(textureOf(grandchild)), ElementsAre(7, 7, 7, 7));
+    EXPECT_THAT(heightsIn(textureOf(grandchild)), testing::Each(7));
     EXPECT_NE(textureOf(grandchild)->textureId, before->textureId);
 }
 

@@ -30,6 +30,7 @@ protected:
         VERenderObject* surface = VERenderObject::createPos3Tex2Indexed(corners, Indices{0, 1, 2, 1, 3, 2});
         surface->texture = VETexture::textureWithHalfFloat(64, 64, heights.data());
         surface->cellSize = {6400, 6400};
+        surface->projectionPlane = VETangentPlane::at(placeAt(side / 2, side / 2));
         return surface;
     }
     /// Eight bands from left to right: the middle of band i is at x = 16 + 32 i.
@@ -174,6 +175,22 @@ TEST_F(SurfacesAndLines, HillsAreLitFromTheUpperLeft) {
     const Picture turned = frame();
     EXPECT_GT(turned.at(96, 160, Picture::Red), 230);
     EXPECT_LT(turned.at(160, 96, Picture::Red), 80);
+}
+
+TEST_F(SurfacesAndLines, HillsAreLitFromTheUpperLeftHoweverTheirTileLiesOnTheGlobe) {
+    VERenderObject* surface = group().addHeightColorObject(terrain([](int x, int) { return 60 * std::abs(x - 32); }));
+    const VETangentPlane upright = surface->projectionPlane;
+    const auto brightnesses = [&] {
+        const Picture picture = frame();
+        return std::pair(picture.at(64, 128, Picture::Red), picture.at(192, 128, Picture::Red));
+    };
+    const auto [left, right] = brightnesses();
+    EXPECT_GT(right, left + 50) << "the right side of the valley faces the light";
+    // With rows that run down the screen, and with a map that stands on its head.
+    surface->projectionPlane = {upright.origin, upright.yAxis * -1, upright.xAxis};
+    EXPECT_EQ(brightnesses(), std::pair(left, right));
+    surface->projectionPlane = {upright.origin, upright.xAxis * -1, upright.yAxis * -1};
+    EXPECT_EQ(brightnesses(), std::pair(right, left));
 }
 
 TEST_F(SurfacesAndLines, TerrainAwarenessWarnsByAltitudeAndLeavesUnknownGroundUnpainted) {
