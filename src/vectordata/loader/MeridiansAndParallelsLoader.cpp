@@ -11,7 +11,8 @@ constexpr double fewestStepsOfParallel = 8;
 /// Of a face, around each tile: the equator and some meridians run exactly along the edges of tiles.
 constexpr double edgeTolerance = 0x1p-30;
 
-/// Meridians from the tile's west up to, but without, its east; parallels from its south up to and with its north.
+/// Meridians from the tile's west up to its east, and parallels from its south up to its north, without these two:
+/// there the neighbour has them.
 BaseArray* gridLines(TileCubic* tile, double spacing, double highestLatitude) {
     const BaseGeoRect bounds = tile->geoBounds();
     const double south = std::max(bounds.south, -highestLatitude), north = std::min(bounds.north, highestLatitude);
@@ -32,7 +33,9 @@ BaseArray* gridLines(TileCubic* tile, double spacing, double highestLatitude) {
     for (double n = std::ceil(bounds.west / spacing); n * spacing < bounds.east; ++n)
         addLine({n * spacing, south}, {n * spacing, north}, meridianSteps);
     const double parallelSteps = std::max(fewestStepsOfParallel, std::ceil((bounds.east - bounds.west) / longestStep));
-    for (double n = std::ceil(south / spacing); n * spacing <= north; ++n)
+    constexpr double rounding = 1e-9;
+    for (double n = std::ceil((south - rounding) / spacing);
+         n * spacing <= north && n * spacing < bounds.north - rounding; ++n)
         addLine({bounds.west, n * spacing}, {bounds.east, n * spacing}, parallelSteps);
     return lines.pieces();
 }

@@ -40,12 +40,12 @@ protected:
     }
 };
 
-TEST_F(Graticule, ALineAlongATilesEdgeIsDrawnButAMeridianOnlyByTheTileToItsEast) {
+TEST_F(Graticule, ALineAlongATilesEdgeIsDrawnOnceByTheTileToItsEastOrNorth) {
     const Grid east = gridOf(tileAt({0.1, 0.1}, 6), ""), west = gridOf(tileAt({-0.1, -0.1}, 6), "");
     EXPECT_THAT(east.meridians, ElementsAre(0, 1));
     EXPECT_THAT(east.parallels, ElementsAre(0, 1));
     EXPECT_THAT(west.meridians, ElementsAre(-1));
-    EXPECT_THAT(west.parallels, ElementsAre(-1, 0));
+    EXPECT_THAT(west.parallels, ElementsAre(-1));
     EXPECT_THAT(gridOf(tileAt({179.9, 10.1}, 4), "gridspacing = 5").meridians, ElementsAre(175));
     EXPECT_THAT(gridOf(tileAt({8.3, 47}, 11), "").parallels, ElementsAre(47));
 }
