@@ -21,13 +21,33 @@ struct Entry : PlacedWaypoint {
 
 bool isRadioAid(WaypointType type) { return type >= WaypointType::DME && type <= WaypointType::Vortac; }
 
+/// The level from which on the style sheet draws it.
+int firstDrawnLod(WaypointType type) {
+    using enum WaypointType;
+    switch (type) {
+        case Airport:
+            return 2;
+        case SignificantPoint:
+        case GliderField:
+        case UlmField:
+        case OilRig:
+            return 5;
+        case Fix:
+        case Helipad:
+        case BalloonField:
+            return 6;
+        default:
+            return 4;
+    }
+}
+
 /// Its symbol, and its code where that is shown.
 std::vector<Box> boxesOf(const Aero::Waypoint& waypoint, int lod) {
+    if (lod < firstDrawnLod(waypoint.type)) return {};
     const double width = 9.5 * orEmpty(waypoint.idtext.get())->length();
     if (lod == 2) return {Box::around(4, 4)};
     if (lod == 3) return {Box::around(4, 4), {3, -16, 6 + 0.8 * width, -2}};
     if (isRadioAid(waypoint.type)) return {Box::around(10, 10), {-15 - width, -16, -10, 16}};
-    if (waypoint.type == WaypointType::Helipad && lod < 6) return {};
     if (waypoint.type != WaypointType::Airport) return {Box::around(9, 9), {9, -18, 12 + width, 16}};
 
     const Box code{9, -18, 12 + width, -2}, weatherSign{7, 5, 23, 21};
