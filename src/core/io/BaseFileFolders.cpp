@@ -16,12 +16,14 @@ namespace {
 
 fs::path systemPath(BaseString* path) { return platform::filePath(fileNames::encodedPath(path->view())); }
 
+/// For its owner alone: routes and secrets lie in such folders.
 bool makeFolder(const fs::path& folder, std::error_code& error) {
+    std::error_code unknown;
     if (fs::create_directory(folder, error)) {
+        fs::permissions(folder, fs::perms::owner_all, unknown);
         const std::string path = platform::utf8Path(folder);
         if (paths::lastComponent(path).starts_with('.')) platform::hideFile(path);
     }
-    std::error_code unknown;
     return fs::is_directory(folder, unknown);
 }
 

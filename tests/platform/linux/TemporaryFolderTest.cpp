@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "core/io/BaseFile.h"
 #include "fixtures/TemporaryFolder.h"
 #include "platform/files.h"
 
@@ -20,4 +21,11 @@ TEST(PrivateTemporaryFolder, IsTheSameEachTimeUnlessOthersCanWriteToIt) {
     EXPECT_NE(other, usual);
     EXPECT_EQ(fs::status(other).permissions(), fs::perms::owner_all);
     setenv("TMPDIR", before.c_str(), 1);
+}
+
+TEST(DataFolders, AreMadeForTheirOwnerAlone) {
+    const TemporaryFolder folder;
+    ASSERT_TRUE(BaseFile::createDirectoryAtPath(str(folder.path("a/b")), true));
+    for (const char* name : {"a", "a/b"})
+        EXPECT_EQ(std::filesystem::status(folder.path(name)).permissions(), std::filesystem::perms::owner_all);
 }
