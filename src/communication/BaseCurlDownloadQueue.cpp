@@ -27,6 +27,13 @@ const RemoteClass<Queue> remote{
     {"BaseDictionary* getDownloadInformation(int pos)", &Queue::getDownloadInformation},
 };
 
+/// Names of downloads come from outside: here none meets a file that the engine itself has in the temporary folder.
+BaseString* downloadsFolder() {
+    BaseString* folder = StoragePaths::temporaryDirectory()->stringByAppendingPathComponent("downloads"_S);
+    BaseFile::createDirectoryAtPath(folder, true);
+    return folder;
+}
+
 }  // namespace
 
 Queue* Queue::sharedDownloadQueue(BaseString* documentPath) {
@@ -53,8 +60,7 @@ BaseCurlDownloadQueue::~BaseCurlDownloadQueue() {
 // What is in the queue
 
 RequestedItem* Queue::itemForEntry(BaseDictionary* entry) {
-    BaseString* path =
-        StoragePaths::temporaryDirectory()->stringByAppendingPathComponent(entry->stringForKey("localpath"_S));
+    BaseString* path = downloadsFolder()->stringByAppendingPathComponent(entry->stringForKey("localpath"_S));
     auto* item = make<RequestedItem>(entry->stringForKey("url"_S), path, entry->stringForKey("checksum"_S),
                                      entry->objectForKey<BaseDictionary>("information"_S));
     item->queueEntry = entry;
@@ -143,10 +149,12 @@ void Queue::removeAllItems() {
 
 void Queue::startItem(RequestedItem* item) {
     if (!item || isPaused_ || !BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
-    if (request_->isIdle())
-        request_->startDownload(item);
-    else
+    if (!request_->isIdle()) {
         item->state = RequestStateWaiting;
+        return;
+    }
+    request_->setLongestSilence(longestSilence);
+    request_->startDownload(item);
 }
 
 void Queue::downloadNext() {

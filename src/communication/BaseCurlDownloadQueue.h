@@ -15,9 +15,12 @@ public:
     BaseCurlDownloadQueue();
     ~BaseCurlDownloadQueue() override;
 
-    /// The local name is relative to the temporary folder; one that leads out of it is refused. The information's keys
-    /// "cloudGroup" and "CORVANE_PACKAGE_ITEM_KEY" choose under which name the finished file is announced. With a body
-    /// the file is the answer to a POST.
+    /// Seconds after which a transfer that brings nothing is given up, so that a dead link doesn't hold up the others.
+    int32_t longestSilence = 60;
+
+    /// The local name is relative to the folder of downloads; one that leads out of it is refused. The information's
+    /// keys "cloudGroup" and "CORVANE_PACKAGE_ITEM_KEY" choose under which name the finished file is announced. With a
+    /// body the file is the answer to a POST.
     bool addDownloadRequest(BaseString* url, BaseString* localName, BaseString* checksum, BaseDictionary* information,
                             bool defersSave = false, BaseString* contentType = nullptr, BaseBuffer* body = nullptr);
 

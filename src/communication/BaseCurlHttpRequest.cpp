@@ -11,6 +11,7 @@
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
+#include "core/text/characters.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "core/values/BaseNumber.h"
 #include "core/values/LockedObjectSlot.h"
@@ -41,13 +42,15 @@ CURL* threadHandle() {
     return handle.get();
 }
 
+void appendLine(BaseString* line, HeaderList& list) {
+    curl_slist* longer = curl_slist_append(list.get(), line->utf8());
+    list.release();
+    list.reset(longer);
+}
+
 HeaderList headerList(BaseDictionary* headers) {
     HeaderList list;
-    for (const auto& [name, value] : *headers) {
-        curl_slist* longer = curl_slist_append(list.get(), formatted("%S: %S", name, value)->utf8());
-        list.release();
-        list.reset(longer);
-    }
+    for (const auto& [name, value] : *headers) appendLine(formatted("%S: %S", name, value), list);
     return list;
 }
 
@@ -77,7 +80,31 @@ RequestState endState(RequestError error) {
     return error == RequestErrorAborted ? RequestStateCancelled : RequestStateFailed;
 }
 
-std::string loggedText(BaseBuffer* body) { return withoutSecrets(orEmpty(BaseString::stringWithBuffer(body))->view()); }
+/// The name of the edition that an answer belongs to: its entity tag, or else its date. Null if it has neither.
+BaseString* editionOfAnswer(CURL* handle) {
+    constexpr std::string_view markOfWeakTag = "W/";  // files with the same one may differ
+    for (const char* name : {"ETag", "Last-Modified"}) {
+        curl_header* header = nullptr;
+        if (curl_easy_header(handle, name, 0, CURLH_HEADER, -1, &header) != CURLHE_OK) continue;
+        if (!std::string_view(header->value).starts_with(markOfWeakTag)) return str(header->value);
+    }
+    return nullptr;
+}
+
+BaseString* editionFileOf(BaseString* path) { return formatted("%S.edition", path); }
+
+/// What the log must not show isn't sent in the clear either, wherever a server redirects it.
+const char* protocolsForRedirection(BaseString* url, BaseBuffer* body) {
+    const auto hasSecret = [](std::string_view text) { return withoutSecrets(text) != text; };
+    const bool isEncrypted = characters::areEqualIgnoringCase(url->view().substr(0, 6), "https:");
+    return isEncrypted && (hasSecret(url->view()) || (body && hasSecret(body->view()))) ? "https" : "http,https";
+}
+
+/// The beginning of a body, which may be long.
+std::string loggedText(BaseBuffer* body) {
+    constexpr std::size_t mostBytes = 10'000;
+    return body ? withoutSecrets(body->view().substr(0, mostBytes)) : "";
+}
 
 }  // namespace
 
@@ -91,12 +118,17 @@ struct BaseCurlHttpRequest::Callbacks {
     static size_t write(char* bytes, size_t size, size_t count, void* context) {
         auto* request = static_cast<BaseCurlHttpRequest*>(context);
         const size_t length = size * count;
-        if (!request->file_) return request->response_->writeIO(bytes, length) ? length : 0;
-        // An error page is no part of the file.
+        if (!request->path_) {
+            constexpr std::size_t largestAnswer = 256 << 20;  // unpacked, where a few bytes can stand for gigabytes
+            const bool hasRoom = request->response_->length() + length <= largestAnswer;
+            return hasRoom && request->response_->writeIO(bytes, length) ? length : 0;
+        }
+        // An error page is no part of the file, and leaves what is there as it is.
         long status = 0;
         curl_easy_getinfo(threadHandle(), CURLINFO_RESPONSE_CODE, &status);
         if (!isSuccess(static_cast<int32_t>(status))) return length;
-        return request->file_->writeIO(bytes, length) ? length : 0;
+        if (!request->file_) request->refusal_ = request->openFile();
+        return request->file_ && request->file_->writeIO(bytes, length) ? length : 0;
     }
 
     static int progress(void* context, curl_off_t total, curl_off_t now, curl_off_t, curl_off_t) {
@@ -115,7 +147,8 @@ struct BaseCurlHttpRequest::Callbacks {
 RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     BaseAutoreleaseInstance pool;
     CURL* handle = threadHandle();
-    const HeaderList headers = headerList(headers_);
+    HeaderList headers = headerList(headers_);
+    if (offset > 0 && edition_) appendLine(formatted("If-Range: %S", edition_.get()), headers);
     char errorText[CURL_ERROR_SIZE] = {};
     offset_ = offset;
 
@@ -138,7 +171,7 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     }
     curl_easy_setopt(handle, CURLOPT_URL, BaseString::getCString(job.url));
     curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR, protocolsForRedirection(orEmpty(job.url.get()), job.body));
     curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
     curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, &Callbacks::progress);
     curl_easy_setopt(handle, CURLOPT_XFERINFODATA, this);
@@ -168,26 +201,52 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     return errorOf(code, status_);
 }
 
+/// For the first bytes of the answer.
+RequestError BaseCurlHttpRequest::openFile() {
+    BaseAutoreleaseInstance pool;
+    BaseString* edition = editionOfAnswer(threadHandle());
+    if (offset_ > 0) {
+        // Some servers don't heed the condition.
+        if (edition_ && edition && !edition->isEqual(edition_)) return RequestErrorRange;
+        file_ = BaseFile::fileAtPath(path_, BaseFile::OpenForAppending);
+    } else {
+        // At no moment does a part lie beside the name of another edition.
+        BaseFile::deleteFile(editionFileOf(path_));
+        file_ = BaseFile::fileAtPath(path_, BaseFile::OpenEmpty);
+        if (file_ && edition) BaseFile::writeStringToFile(editionFileOf(path_), edition);
+    }
+    return file_ ? RequestErrorNone : RequestErrorNoOutput;
+}
+
+RequestError BaseCurlHttpRequest::transferFile(const Job& job, int64_t offset) {
+    path_ = job.path;
+    refusal_ = RequestErrorNone;
+    RequestError error = transfer(job, offset);
+    if (error == RequestErrorNone && !file_) refusal_ = openFile();  // an empty one
+    if (refusal_ != RequestErrorNone) error = refusal_;
+    if (file_ && !file_->commitAtomicWrite() && error == RequestErrorNone) error = RequestErrorTransfer;  // closes it
+    file_ = nullptr;
+    path_ = nullptr;
+    return error;
+}
+
 RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
-    const auto transferInto = [&](BaseFile::OpenMode mode) {
-        file_ = BaseFile::fileAtPath(job.path, mode);
-        if (!file_) return RequestErrorNoOutput;
-        RequestError error = transfer(job, file_->getOffset());
-        if (!file_->commitAtomicWrite() && error == RequestErrorNone) error = RequestErrorTransfer;  // closes it
-        file_ = nullptr;
-        return error;
-    };
     const auto hasChecksum = [&] {
         BaseAutoreleaseInstance pool;
         return objectsAreEqual(BaseMD5::md5HexOfFile(job.path), job.checksum.get());
     };
-
-    // The answer to a POST can't be gone on with.
-    RequestError error = transferInto(job.body ? BaseFile::OpenEmpty : BaseFile::OpenForAppending);
-    constexpr int32_t wholeFile = 200, rangeNotSatisfiable = 416;
-    if (offset_ > 0 && error != RequestErrorAborted && (status_ == wholeFile || status_ == rangeNotSatisfiable)) {
-        if (job.checksum && hasChecksum()) return RequestErrorNone;  // all of it was there already
-        error = transferInto(BaseFile::OpenEmpty);
+    edition_ = BaseString::stringWithBuffer(BaseFile::contentsAtPath(editionFileOf(job.path)));
+    // The answer to a POST can't be gone on with, nor a part when nobody could tell a mixture of two editions.
+    const bool canGoOn = !job.body && (edition_ || job.checksum);
+    RequestError error = transferFile(job, canGoOn ? std::max<int64_t>(BaseFile::fileSizeAtPath(job.path), 0) : 0);
+    if (offset_ > 0) {
+        constexpr int32_t partOfFile = 206, rangeNotSatisfiable = 416;
+        const bool isPastEnd = error == RequestErrorHTTPStatus && status_ == rangeNotSatisfiable;
+        if (error != RequestErrorNone && error != RequestErrorRange && !isPastEnd) return error;
+        // Perhaps all of it was there already.
+        const bool isWhole = job.checksum ? hasChecksum() : error == RequestErrorNone && status_ == partOfFile;
+        if (isWhole) return RequestErrorNone;
+        error = transferFile(job, 0);
     }
     if (error != RequestErrorNone || !job.checksum || hasChecksum()) return error;
     BaseFile::deleteFile(job.path);
@@ -197,7 +256,11 @@ RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
 RequestError BaseCurlHttpRequest::attempt(const Job& job) {
     status_ = 0;
     offset_ = 0;
-    if (job.path) return attemptFile(job);
+    if (job.path) {
+        const RequestError error = attemptFile(job);
+        if (error == RequestErrorNone || error == RequestErrorChecksum) BaseFile::deleteFile(editionFileOf(job.path));
+        return error;
+    }
     response_ = makeRetained<BaseMutableBuffer>();
     return transfer(job, 0);
 }

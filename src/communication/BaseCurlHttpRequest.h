@@ -38,8 +38,9 @@ public:
     /// The body of the answer, or null when there is none with a status of 200 to 299.
     BaseMutableBuffer* sendGetRequest(BaseString* url);
     BaseMutableBuffer* postDataWithContentType(BaseString* url, BaseBuffer* body, BaseString* contentType);
-    /// Goes on where an earlier try ended. True when the whole file is there, with the checksum if one is given. A file
-    /// with another checksum is deleted; what a broken transfer leaves stays for the next try.
+    /// Goes on where an earlier try ended, if the server still has that edition. True when the whole file is there,
+    /// with the checksum if one is given. A file with another checksum is deleted; what a broken transfer leaves stays
+    /// for the next try, beside it the name of its edition.
     bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
 
     /// Of the answer to the latest transfer, once that has ended; 0 when none came.
@@ -82,7 +83,9 @@ private:
     RequestError run(const Job& job);
     RequestError attempt(const Job& job);
     RequestError attemptFile(const Job& job);
+    RequestError transferFile(const Job& job, int64_t offset);
     RequestError transfer(const Job& job, int64_t offset);
+    RequestError openFile();
     bool isAborted() const { return state_ == RequestStateCancelled || (abortTest_ && abortTest_()); }
     bool waitBeforeRetry(double seconds);
 
@@ -101,7 +104,10 @@ private:
 
     // Of the transfer that runs.
     Retained<BaseMutableBuffer> response_;
-    Retained<BaseFile> file_;
-    std::atomic<int32_t> status_ = 0;  ///< of HTTP
-    int64_t offset_ = 0;               ///< where the transfer began
+    Retained<BaseString> path_;                ///< of the file that the answer goes to
+    Retained<BaseFile> file_;                  ///< open from the answer's first byte on
+    Retained<BaseString> edition_;             ///< of the part that is there; null if unknown
+    RequestError refusal_ = RequestErrorNone;  ///< why the file doesn't take the answer
+    std::atomic<int32_t> status_ = 0;          ///< of HTTP
+    int64_t offset_ = 0;                       ///< where the transfer began
 };

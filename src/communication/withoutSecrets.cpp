@@ -6,7 +6,13 @@
 
 namespace {
 
-constexpr std::string_view secretNames[] = {"password", "access_token", "token", "sessionid"};
+// Stored passwords are enciphered with the device's id.
+constexpr std::string_view secretNames[] = {"password", "access_token", "token", "sessionid", "device_id"};
+
+struct Range {
+    std::size_t start = 0, end = 0;
+    explicit operator bool() const { return end > start; }
+};
 
 bool startsWithName(std::string_view text, std::string_view name) {
     return text.size() >= name.size() &&
@@ -35,24 +41,54 @@ std::size_t valueEnd(std::string_view text, std::size_t start) {
     return std::min(text.find_first_of("&,;}] \t\r\n#", start), text.size());
 }
 
+/// Of a secret whose name stands at the position.
+Range namedValue(std::string_view text, std::size_t position) {
+    if (position > 0 && characters::isWord(text[position - 1])) return {};
+    for (std::string_view name : secretNames) {
+        if (!startsWithName(text.substr(position), name)) continue;
+        const std::size_t start = valueStart(text, position + name.size());
+        return start == text.size() ? Range() : Range{start, valueEnd(text, start)};
+    }
+    return {};
+}
+
+/// As in "https://user:password@host".
+Range loginInURL(std::string_view text, std::size_t position) {
+    constexpr std::string_view separator = "://";
+    if (!text.substr(position).starts_with(separator)) return {};
+    const std::size_t start = position + separator.size();
+    const std::string_view authority = text.substr(start, text.find_first_of("/?#\" \t\r\n", start) - start);
+    const std::size_t end = authority.rfind('@');
+    return end == authority.npos ? Range() : Range{start, start + end};
+}
+
+/// The weather service takes the day's token, a digest, as a folder of the path.
+Range tokenInPath(std::string_view text, std::size_t position) {
+    constexpr std::size_t digits = 32;
+    const Range token{position + 1, position + 1 + digits};
+    const auto isHexDigit = [](char c) { return characters::hexValue(c) >= 0; };
+    const bool isFolder = text[position] == '/' && token.end < text.size() && text[token.end] == '/';
+    return isFolder && std::ranges::all_of(text.substr(token.start, digits), isHexDigit) ? token : Range();
+}
+
+Range secretAt(std::string_view text, std::size_t position) {
+    for (const auto find : {namedValue, loginInURL, tokenInPath})
+        if (const Range secret = find(text, position)) return secret;
+    return {};
+}
+
 }  // namespace
 
 std::string withoutSecrets(std::string_view text) {
     std::string result;
     std::size_t position = 0;
     while (position < text.size()) {
-        const bool startsWord = position == 0 || !characters::isWord(text[position - 1]);
-        const auto* name = std::find_if(std::begin(secretNames), std::end(secretNames), [&](std::string_view secret) {
-            return startsWithName(text.substr(position), secret);
-        });
-        const std::size_t start =
-            startsWord && name != std::end(secretNames) ? valueStart(text, position + name->size()) : text.size();
-        if (start == text.size()) {
+        if (const Range secret = secretAt(text, position)) {
+            result.append(text.substr(position, secret.start - position)).append("***");
+            position = secret.end;
+        } else {
             result += text[position++];
-            continue;
         }
-        result.append(text.substr(position, start - position)).append("***");
-        position = valueEnd(text, start);
     }
     return result;
 }

@@ -69,7 +69,24 @@ TEST_F(DownloadQueue, FetchesOneFileAfterTheOtherAndForgetsThoseThatPackagesTake
     EXPECT_EQ(completed, (std::vector<std::string>{"DOWNLOAD_COMPLETE", "CLOUD_ITEM_DOWNLOADED", "DOWNLOAD_COMPLETE"}));
     EXPECT_EQ(queue->count(), 2) << "the missing file and the cloud's one are gone";
     EXPECT_EQ(stateAt(0), RequestStateFinished);
-    EXPECT_EQ(BaseFile::fileSizeAtPath(str(folder.path("other name"))), 2);
+    EXPECT_EQ(BaseFile::fileSizeAtPath(queue->queueItemAtPosition(1)->localPath), 2);
+}
+
+TEST_F(DownloadQueue, ADownloadNeverMeetsAnotherTemporaryFile) {
+    BaseString* copyOfResource = str(folder.path("airspaces_0123.vtdb"));
+    BaseFile::writeStringToFile(copyOfResource, "ours"_S);
+    ASSERT_TRUE(add("/a", "airspaces_0123.vtdb"));
+    ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+    queue->removeAllItems();
+    EXPECT_EQ(BaseFile::fileSizeAtPath(copyOfResource), 4);
+}
+
+TEST_F(DownloadQueue, ASilentServerHoldsUpTheOthersForAWhileOnly) {
+    queue->longestSilence = 1;
+    add("/stalls", "a");
+    add("/b", "b");
+    ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+    EXPECT_TRUE(queue->queueItemAtPosition(0)->localPath->view().ends_with("/b"));
 }
 
 TEST_F(DownloadQueue, WaitsForAConnectionAndForTheUser) {

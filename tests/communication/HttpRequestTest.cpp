@@ -123,7 +123,7 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
     EXPECT_EQ(holds("c"), content);
 
     EXPECT_FALSE(download("/missing", "d", nullptr));
-    EXPECT_EQ(BaseFile::fileSizeAtPath(str(folder.path("d"))), 0) << "an error page is no part of the file";
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("d")))) << "an error page is no part of the file";
     EXPECT_FALSE(download("/file", "e", "0123"_S));
     EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("e")))) << "another file than the expected one";
     EXPECT_FALSE(download("/file", "no/such/folder", nullptr));
@@ -180,7 +180,11 @@ TEST(HttpRequest, TheLogHoldsNoSecrets) {
         {"https://h/a?sessionid=12ab&x=1", "https://h/a?sessionid=***&x=1"},
         {R"({"user":"me","password" : "a\"b","x":1})", R"({"user":"me","password" : ***,"x":1})"},
         {"access_token=abc", "access_token=***"},
-        {R"({"sessionID":7})", R"({"sessionID":***})"},
+        {R"({"sessionID":7,"device_id":"12-ab"})", R"({"sessionID":***,"device_id":***})"},
+        {"from https://me:a:b@host/x?at=@ to http://host/me@home",
+         "from https://***@host/x?at=@ to http://host/me@home"},
+        {"/weather/0123456789abcdef0123456789ABCDEF/find", "/weather/***/find"},
+        {"/0123456789abcdef0123456789ABCDEF.vtdb", "/0123456789abcdef0123456789ABCDEF.vtdb"},
         {"a token of trust", "a token of trust"},
     };
     for (const auto& c : cases) EXPECT_EQ(withoutSecrets(c.text), c.logged);
@@ -215,4 +219,68 @@ TEST(HttpResuming, OnlyAServerThatSendsAllOrRefusesTheRangeStartsTheFileAnew) {
         EXPECT_EQ(request->httpStatus(), c.status);
         EXPECT_EQ(textOf(BaseFile::contentsAtPath(path)), c.file);
     }
+}
+
+TEST(HttpResuming, NeverMixesTwoEditionsOfAFile) {
+    const std::string oldEdition = fileContent(), newEdition(oldEdition.rbegin(), oldEdition.rend());
+    enum Server { HeedsCondition, NamesEdition, TellsNothing };
+    const struct {
+        Server server;
+        bool hasChecksum, isRenewed;
+        int requests;
+    } cases[] = {
+        {HeedsCondition, false, false, 2}, {HeedsCondition, false, true, 3}, {NamesEdition, false, false, 2},
+        {NamesEdition, false, true, 3},    {TellsNothing, true, false, 2},   {TellsNothing, true, true, 3},
+        {TellsNothing, false, true, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.server << c.hasChecksum << c.isRenewed);
+        std::atomic<int> requests = 0;
+        const HttpServer server([&](const HttpServer::Request& request) {
+            ++requests;
+            const bool isNew = c.isRenewed && request.count > 1;
+            const std::string tag = isNew ? "\"new\"" : "\"old\"";
+            const auto condition = request.headers.find("if-range");
+            const bool isRefused =
+                c.server == HeedsCondition && condition != request.headers.end() && condition->second != tag;
+            const std::string& content = isNew ? newEdition : oldEdition;
+            HttpServer::Response response =
+                isRefused ? HttpServer::Response{.body = content} : serveFile(request, content);
+            if (c.server != TellsNothing) response.headers += "ETag: " + tag + "\r\n";
+            if (request.count == 1) response.sentBytes = 100'000;
+            return response;
+        });
+        const std::string& expected = c.isRenewed ? newEdition : oldEdition;
+        BaseString* checksum = c.hasChecksum ? BaseMD5::md5HexOfBytes(expected.data(), expected.size()) : nullptr;
+        const TemporaryFolder folder;
+        BaseString* path = str(folder.path("file"));
+        EXPECT_FALSE(make<BaseCurlHttpRequest>()->downloadToFile(server.url("/file"), path, checksum));
+        EXPECT_TRUE(make<BaseCurlHttpRequest>()->downloadToFile(server.url("/file"), path, checksum));
+        EXPECT_TRUE(textOf(BaseFile::contentsAtPath(path)) == expected);
+        EXPECT_EQ(requests, c.requests);
+        EXPECT_EQ(makeRetained<BaseFile>(str(folder.path()))->contentsOfDirectory(true)->count(), 1u);
+    }
+}
+
+TEST(HttpRequest, AnAnswerThatUnpacksToGigabytesIsGivenUp) {
+    // A block of zeros, which may follow itself any number of times.
+    const std::string zeros(1 << 20, '\0');
+    std::string block(8192, '\0'), answer("\x78\x9c");
+    z_stream stream{};
+    deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, -15, 8, Z_DEFAULT_STRATEGY);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(zeros.data()));
+    stream.avail_in = static_cast<uInt>(zeros.size());
+    stream.next_out = reinterpret_cast<Bytef*>(block.data());
+    stream.avail_out = static_cast<uInt>(block.size());
+    deflate(&stream, Z_FULL_FLUSH);
+    block.resize(stream.total_out);
+    deflateEnd(&stream);
+    for (int megabyte = 0; megabyte < 2000; ++megabyte) answer += block;
+
+    const HttpServer server([&](const HttpServer::Request&) -> HttpServer::Response {
+        return {.body = answer, .headers = "Content-Encoding: deflate\r\n"};
+    });
+    LoggedMessages log;
+    EXPECT_EQ(make<BaseCurlHttpRequest>()->sendGetRequest(server.url()), nullptr);
+    EXPECT_EQ(log.count("Curl error (23)"), 1) << "not read to its damaged end";
 }

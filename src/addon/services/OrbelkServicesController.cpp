@@ -122,10 +122,10 @@ BaseDictionary* OrbelkServicesController::sendLogin() {
         return serviceRequests::replyIn(serviceRequests::post(url, form, "application/x-www-form-urlencoded"_S), url);
     }
     if (BaseString* token = token_.get()) {
-        logDebug("Trying to login with a token on server %S", baseURL());
+        logDebug("Trying to login with a token on server %s", withoutSecrets(baseURL()->view()));
         return postJSONToMethod("auth/login"_S, Dict("token"_S, token));
     }
-    logDebug("Trying to login with user %S on server %S", login_.get(), baseURL());
+    logDebug("Trying to login with user %S on server %s", login_.get(), withoutSecrets(baseURL()->view()));
     return postJSONToMethod("auth/login"_S,
                             Dict("login"_S, login_.get(), "password"_S, BaseMD5::md5HexOfString(password_.get())));
 }
