@@ -153,6 +153,39 @@ TEST_F(ContentPackages, ARemovalThatEndsHalfWayLeavesNothingThatPassesForInstall
     EXPECT_EQ(reopened("half")->getStateForResource("half.all"_S), NotInstalled);
 }
 
+TEST_F(ContentPackages, AResourceThatHasLostAFileIsOfferedAgain) {
+    offer("lossy", {{"all", "A"}});
+    BaseInstalledAddon* addon = reopened("lossy");
+    addon->setValueForKey(
+        Dict("paths-cluster"_S, Array(writeFile("one", "1"), writeFile("two", "2")), "hash"_S, md5("A")),
+        "lossy.all"_S);
+    ASSERT_TRUE(addon->save());
+    ASSERT_EQ(addon->getStateForResource("lossy.all"_S), Installed);
+    BaseFile::deleteFile(str(folder.path("one")));
+    EXPECT_EQ(reopened("lossy")->getStateForResource("lossy.all"_S), UpdateAvailable);
+}
+
+TEST_F(ContentPackages, TwoProgramsKeepEachOthersRecords) {
+    offer("shared", {{"a", "A"}, {"b", "B"}, {"c", "C"}});
+    const auto install = [&](BaseInstalledAddon* addon, const char* name, const char* hash) {
+        addon->setValueForKey(Dict("path"_S, writeFile(name, name), "hash"_S, hash), formatted("shared.%s", name));
+        ASSERT_TRUE(addon->save());
+    };
+    BaseInstalledAddon *first = reopened("shared"), *second = reopened("shared");
+    install(first, "a", "1");
+    install(second, "b", "1");
+    install(first, "c", "1");
+    EXPECT_EQ(reopened("shared")->uninstalledCount(), 0u);
+
+    install(second, "a", "2");
+    EXPECT_TRUE(first->removeResource("shared.b"_S, false));
+    install(second, "c", "2");
+    EXPECT_EQ(reopened("shared")->uninstalledCount(), 1u) << "what one has removed the other doesn't bring back";
+    for (const char* key : {"shared.a", "shared.c"})
+        EXPECT_STREQ(cast<BaseDictionary>(reopened("shared")->valueForKey(str(key)))->stringForKey("hash"_S)->utf8(),
+                     "2");
+}
+
 TEST_F(ContentPackages, AFileThatCanNotBeDeletedStaysRecorded) {
     BaseString* fixed = "/proc/version"_S;
     if (!BaseFile::fileExistsAtPath(fixed)) GTEST_SKIP() << "this system has no file that is sure to stay";

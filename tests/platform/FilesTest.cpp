@@ -5,7 +5,9 @@
 #include <cerrno>
 
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/inParallel.h"
 #include "platform/data_root.h"
+#include "platform/file_lock.h"
 #include "platform/memory_map.h"
 
 namespace {
@@ -120,4 +122,18 @@ TEST(DataRoot, IsAFullPathBelowTheUsersData) {
     EXPECT_TRUE(root.ends_with("/Orbelk/Vendramix")) << root;
     EXPECT_TRUE(platform::filePath(root).is_absolute()) << root;
     EXPECT_EQ(root.find('\\'), root.npos) << root;
+}
+
+TEST(FileLock, IsHeldByOneAtATime) {
+    const TemporaryFolder folder;
+    const std::string counter = folder.path("counter");
+    write(counter, "0");
+    inParallel(4, [&](int) {
+        for (int i = 0; i < 25; ++i) {
+            const platform::FileLock lock(folder.path("lock"));
+            write(counter, std::to_string(std::stoi(read(counter)) + 1));
+        }
+    });
+    EXPECT_EQ(read(counter), "100");
+    const platform::FileLock nowhere(folder.path("no/such/folder"));
 }

@@ -6,10 +6,13 @@
 #include "addon/packages/BaseStoreCatalog.h"
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
+#include "core/formats/JSONParser.h"
+#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
+#include "platform/file_lock.h"
 
 using Addon = BaseInstalledAddon;
 
@@ -76,16 +79,41 @@ Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     announcedState_ = stateCode();
 }
 
-void Addon::didLoad() { content->removeObjectForKey("metadata"_S); }
+void Addon::didLoad() {
+    content->removeObjectForKey("metadata"_S);
+    storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
+}
+
+/// What another program has written since, except for resources that this one has installed anew.
+void Addon::takeOthersChanges() {
+    BaseAutoreleaseInstance pool;
+    auto* stored = castToBaseDictionary(JSONParser::parseJSON(BaseFile::contentsAtPath(filePath()), false));
+    if (!stored) return;
+    stored->removeObjectForKey("metadata"_S);
+    BaseDictionary* before = orEmpty(storedContent_.get());
+    auto* resourceKeys = stored->allKeysAsStrings();
+    resourceKeys->addObjectsFromArray(before->allKeysAsStrings());
+    for (BaseString* resourceKey : *resourceKeys) {
+        BaseObject *theirs = stored->objectForKey(resourceKey), *known = before->objectForKey(resourceKey);
+        BaseString* ownHash = orEmpty(recordOf(resourceKey))->stringForKey("hash"_S);
+        const bool isInstalledAnew =
+            ownHash && !ownHash->isEqual(before->dictionaryForKey(resourceKey)->stringForKey("hash"_S));
+        if (!isInstalledAnew && !objectsAreEqual(theirs, known)) content->setObjectForKey(theirs, resourceKey);
+    }
+}
 
 /// The file alone has a summary, for who lists packages without opening them.
 bool Addon::saveContent() {
+    const platform::FileLock turn(
+        fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
+    takeOthersChanges();
     if (BaseString* name = getName())
         content->setObjectForKey(Dict("wholePackageName"_S, name, "installedCnt"_S, content->count(), "allCnt"_S,
                                       catalogResources_->count()),
                                  "metadata"_S);
     const bool isSaved = BaseDocument::saveContent();
     content->removeObjectForKey("metadata"_S);
+    if (isSaved) storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
     return isSaved;
 }
 

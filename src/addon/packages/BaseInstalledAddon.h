@@ -8,8 +8,8 @@ enum class InstalledResourceState : uint32_t { NotInstalled = 0, UpdateAvailable
 /// the catalogue. A package may consist of others.
 ///
 /// The document holds a record under each installed resource's key: its "path" or "paths-cluster", its "hash" and its
-/// "name". The host stores that record once it has put a download in its place, and saves. Any thread may use a
-/// package; what needs the catalogue blocks for its requests.
+/// "name". The host stores that record once it has put a download in its place, and saves. Other programs may do so at
+/// the same time. Any thread may use a package; what needs the catalogue blocks for its requests.
 class BaseInstalledAddon final : public Object<"BaseInstalledAddon", BaseDocument> {
 public:
     /// The one object for that key. Null for a key that would lead out of the documents' folder.
@@ -75,6 +75,7 @@ private:
 
     void didLoad() override;
     bool saveContent() override;
+    void takeOthersChanges();
     void didSave() override { updateInstalledResources(); }
 
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
@@ -99,6 +100,7 @@ private:
     const Retained<BaseTypedArray<BaseInstalledAddon>> subAddons_ = makeRetained<BaseTypedArray<BaseInstalledAddon>>();
 
     // Under the document's lock
+    Retained<BaseDictionary> storedContent_;  ///< of the file, when this package last read or wrote it
     const Retained<Resources> catalogResources_ = makeRetained<Resources>();
     const Retained<Resources> updates_ = makeRetained<Resources>();      ///< installed with another hash
     const Retained<Resources> uninstalled_ = makeRetained<Resources>();  ///< without a record

@@ -63,6 +63,7 @@ void Addon::refreshResourceSizes(bool noSave) {
                 size += sizeOf(file);
             } else {
                 forgetPath(record, path);
+                record->removeObjectForKey("hash"_S);  // what is left is no version of the catalogue
                 setModified(true);
             }
         }
