@@ -2,6 +2,7 @@
 
 #include "core/formats/JSONParser.h"
 #include "core/formats/scrambling.h"
+#include "core/geometry/CubicGeoPointT.h"
 #include "core/sql/SQLCursor.h"
 #include "core/text/Format.h"
 #include "core/values/Base64.h"
@@ -84,7 +85,22 @@ BaseDictionary* Loader::recordInRow(int64_t row) {
 }
 
 BaseDictionary* Loader::wholeRecordAt(uint64_t mortonId) {
-    return convertAll(select("SELECT * FROM waypoints WHERE waypoint_morton=? LIMIT 1;"_S, mortonId))->lastObject();
+    SQLWrapper* file = database();
+    const bool hasIds = file && file->hasColumn("waypoints"_S, "waypoint_morton"_S);
+    WaypointRecords* records =
+        hasIds ? select("SELECT * FROM waypoints WHERE waypoint_morton=? LIMIT 1;"_S, mortonId) : nullptr;
+    if (orEmpty(records)->count() == 0) records = recordsNextTo(mortonId);
+    return convertAll(records)->lastObject();
+}
+
+/// A shared file may lack the column, or have an old one.
+WaypointRecords* Loader::recordsNextTo(uint64_t mortonId) {
+    constexpr double tolerance = 0.1;  // metres; an id stands for a square of a centimetre
+    const BaseGeoPoint place = CubicGeoPointT<double>::fromMortonID(mortonId).toCartesian().toGeoPoint();
+    auto* records = make<WaypointRecords>();
+    for (BaseDictionary* record : *waypointsAround(place, tolerance, {}))
+        records->addObjectsFromArray(select("SELECT * FROM waypoints WHERE id=?;"_S, record->longLongForKey("id"_S)));
+    return records;
 }
 
 BaseDictionary* Loader::extraAttributes(BaseDictionary* record) {

@@ -43,6 +43,7 @@ private:
     BaseDictionary* recordInRow(int64_t row) override;
     BaseDictionary* wholeRecordAt(uint64_t mortonId) override;
 
+    WaypointRecords* recordsNextTo(uint64_t mortonId);
     WaypointRecords* recordsNamed(BaseString* identifier, BaseString* country);
     WaypointRecords* detailsIn(BaseString* table, BaseDictionary* record);
     /// Of a table's rows, by the identifier of their field.

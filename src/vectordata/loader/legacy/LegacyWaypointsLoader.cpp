@@ -105,8 +105,13 @@ bool LegacyWaypointsLoader::openSource() {
     const std::lock_guard onlyOne(opening_);
     BaseAutoreleaseInstance pool;
     SQLWrapper* database = openForReading(path_);
-    if (database && !isMortonIndexCurrent(database))
-        database = rebuildMortonIndex(path_) ? openForReading(path_) : nullptr;
+    if (database && !isMortonIndexCurrent(database)) {
+        const bool belongsToUser = type == VEDataKind::kUserWaypoint;
+        if (belongsToUser && rebuildMortonIndex(path_))
+            database = openForReading(path_);
+        else if (belongsToUser || !makeMortonIndexInMemory(database))
+            database = nullptr;
+    }
     database_.set(database);
     return database != nullptr;
 }

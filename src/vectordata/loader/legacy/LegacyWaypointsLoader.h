@@ -10,8 +10,8 @@ class SQLWrapper;
 class VDWaypointFilter;
 
 /// Draws the waypoints of a file with the plain tables "waypoints" and "runways": the user's own, or a group's. It
-/// finds those of a tile by the column "waypoint_morton", which it adds or renews where needed; a tap reports that
-/// value.
+/// finds those of a tile by the column "waypoint_morton"; a tap reports that value. Where the column is missing or old,
+/// the user's file gets a new one. A group's stays as it came, since its checksum tells whether it is the group's.
 ///
 /// The background loader owns it. Whoever changes the file posts "kCustomWaypointsUpdated", from any thread: with
 /// "waypoint_latitude" and "waypoint_longitude" after setting the column of that row, or else without.

@@ -60,3 +60,14 @@ bool rebuildMortonIndex(BaseString* path) {
     database->close();  // rolls back what is unfinished
     return isRebuilt;
 }
+
+bool makeMortonIndexInMemory(SQLWrapper* database) {
+    // To queries, a temporary table takes the place of the one in the file.
+    return database->registerLambda(morton, "morton"_S, 2) && database->executeQuery(R"(
+        PRAGMA temp_store = MEMORY;
+        CREATE TEMP TABLE waypoints AS
+            SELECT waypoint_id, waypoint_name, waypoint_type, main_runway_orientation, waypoint_longitude,
+                waypoint_latitude, morton(waypoint_longitude, waypoint_latitude) AS waypoint_morton
+            FROM main.waypoints;
+        CREATE INDEX temp.waypoints_morton_idx ON waypoints(waypoint_morton);)"_S);
+}

@@ -10,3 +10,6 @@ bool isMortonIndexCurrent(SQLWrapper* database);
 
 /// On a connection of its own. False, with the file as it was, when that can't be written.
 bool rebuildMortonIndex(BaseString* path);
+
+/// For this connection alone: the file stays as it is.
+bool makeMortonIndexInMemory(SQLWrapper* database);

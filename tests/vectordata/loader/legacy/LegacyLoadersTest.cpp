@@ -1,4 +1,6 @@
 #include "../LoaderTest.h"
+#include "aeronautics/wp/WaypointsLoaderLegacy.h"
+#include "core/formats/BaseMD5.h"
 #include "core/images/BaseImage.h"
 #include "core/io/BaseFile.h"
 #include "fixtures/ChangedSettings.h"
@@ -51,7 +53,7 @@ protected:
         return version;
     }
 
-    LegacyWaypointsLoader* const loader = make<LegacyWaypointsLoader>(file.path, VEDataKind::kCloudWaypoint);
+    LegacyWaypointsLoader* const loader = make<LegacyWaypointsLoader>(file.path, VEDataKind::kUserWaypoint);
 };
 
 TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
@@ -73,6 +75,23 @@ TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
     run("UPDATE waypoints SET waypoint_latitude = waypoint_latitude + 0.00002 WHERE waypoint_id = 'HERE'");
     EXPECT_TRUE(loader->openSource());
     EXPECT_GT(schemaVersion(), indexed) << "two metres off";
+}
+
+TEST_F(PlainWaypoints, AGroupsFileIsDrawnAndTappedButStaysAsItCame) {
+    file.addWaypoint("HERE", WaypointType::Airport, here);
+    run("INSERT INTO runways VALUES ('HERE', 2000, 0, 1, NULL)");
+    settings.set("runwaysFilter"_S, 5);
+    BaseString* checksum = BaseMD5::md5HexOfFile(file.path);
+    auto* shared = opened(make<LegacyWaypointsLoader>(file.path, VEDataKind::kCloudWaypoint));
+    const auto icons = elementsOf<VectorEnginePointData>(load(shared, tile));
+    ASSERT_EQ(icons.size(), 1u);
+
+    auto* details = make<WaypointsLoaderLegacy>();
+    ASSERT_TRUE(details->open(file.path));
+    BaseDictionary* payload = VDPayloadGetter::findPayload(static_cast<uint8_t>(VEDataKind::kCloudWaypoint),
+                                                           static_cast<uint64_t>(icons[0]->objectId));
+    EXPECT_STREQ(orEmpty(payload)->stringForKey("waypoint_id"_S, ""_S)->utf8(), "HERE");
+    EXPECT_STREQ(BaseMD5::md5HexOfFile(file.path)->utf8(), checksum->utf8());
 }
 
 TEST_F(PlainWaypoints, AChangeWithAPositionNamesItsTilesAndOneWithoutRenewsTheIndex) {
