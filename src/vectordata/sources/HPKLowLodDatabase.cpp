@@ -15,6 +15,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileOrbelk.h"
 #include "vectordata/sources/mapPackages.h"
+#include "vectordata/sources/tilePicture.h"
 
 using mapPackages::pictureSize;
 
@@ -79,8 +80,8 @@ BaseBuffer* composePicture(TileOrbelk* parent, Read read) {
     // So that what is transparent doesn't darken the chart's edge a little more at each level.
     const ImageCreationScope scope(imageOption::Premultiplied);
     for (auto* child : *parent->children()) {
-        BaseImage* part = BaseImage::imageWithEncodedData(read(mapPackages::pictureName(child)));
-        BaseImage* mask = part ? BaseImage::imageWithEncodedData(read(mapPackages::maskName(child))) : nullptr;
+        BaseImage* part = decodeTilePicture(read(mapPackages::pictureName(child)));
+        BaseImage* mask = part ? decodeTilePicture(read(mapPackages::maskName(child))) : nullptr;
         if (mask) part = part->copyWhereMaskOpaque(mask);
         if (part) part = part->scaledImage(half, half);
         if (!part) continue;

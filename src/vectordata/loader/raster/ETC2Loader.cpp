@@ -5,6 +5,7 @@
 
 #include "core/formats/byteOrder.h"
 #include "core/logging/BaseException.h"
+#include "vectordata/sources/tilePicture.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 
 namespace {
@@ -14,7 +15,9 @@ using Record = ETC2TextureRecord;
 constexpr std::size_t headerLength = 52, formatOffset = 8, widthOffset = 24, heightOffset = 28;
 constexpr uint32_t formatWithAlpha = 23;
 
-bool isUsableSide(uint32_t pixels) { return pixels >= Record::blockSide && std::has_single_bit(pixels); }
+bool isUsableSide(uint32_t pixels) {
+    return pixels >= Record::blockSide && pixels <= longestTileSide && std::has_single_bit(pixels);
+}
 
 Record textureIn(BaseBuffer* content) {
     const Record texture = ETC2Loader::readTextureHeader(content);

@@ -21,7 +21,7 @@ class ETC2Loader final : public RasterLoader {
 public:
     using RasterLoader::RasterLoader;
 
-    /// The blocks stay in the blob. Empty when it has too few, or a side is no power of two from 4 on.
+    /// The blocks stay in the blob. Empty when it has too few, or a side is no power of two from 4 to 2048.
     static ETC2TextureRecord readTextureHeader(BaseBuffer* blob);
 
 private:

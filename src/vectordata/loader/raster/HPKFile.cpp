@@ -7,13 +7,14 @@
 #include "vectordata/loader/DecodedTileCache.h"
 #include "vectordata/sources/HPKLowLodDatabase.h"
 #include "vectordata/sources/mapPackages.h"
+#include "vectordata/sources/tilePicture.h"
 
 using HPKFile = AllHPKFilesLoader::HPKFile;
 using mapPackages::pictureSize;
 
 namespace {
 
-BaseImage* decodeSouthFirst(BaseBuffer* data) { return BaseImage::imageWithEncodedData(data, true); }
+BaseImage* decodeSouthFirst(BaseBuffer* data) { return decodeTilePicture(data, true); }
 
 /// What the picture of a source tile, which is the tile or an ancestor, shows of the tile.
 BaseImage* partOfPicture(BaseBuffer* data, TileOrbelk* source, TileOrbelk* tile) {

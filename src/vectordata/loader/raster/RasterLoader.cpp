@@ -7,6 +7,7 @@
 #include "core/text/Format.h"
 #include "vectordata/loader/raster/styledPicture.h"
 #include "vectordata/sources/elevationTiles.h"
+#include "vectordata/sources/tilePicture.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
@@ -32,7 +33,7 @@ BaseString* rasterKindNameOf(VEDataKind type) {
 
 /// With its first row where v is lowest.
 BaseImage* decodePicture(BaseBuffer* blob) {
-    BaseImage* image = BaseImage::imageWithEncodedData(blob);
+    BaseImage* image = decodeTilePicture(blob);
     if (!image) throwException("Blob is no picture"_S);
     return image;
 }

@@ -110,6 +110,8 @@ TEST_F(RasterPictures, AMissingOrDamagedTileIsCutFromItsNearestAncestor) {
     source->store(descendant(1, 1, 0), bytesOf("no picture"));
     EXPECT_THAT(redsOf(descendant(1, 1, 0)), ElementsAre(2, 3, 6, 7));
     EXPECT_EQ(log.count("Damaged data"), 1);
+    source->store(descendant(1, 1, 0), BaseImage::encodePNG(BaseImage::imageWithSize(2049, 1, 4)));
+    EXPECT_THAT(redsOf(descendant(1, 1, 0)), ElementsAre(2, 3, 6, 7)) << "too large for a tile";
 }
 
 TEST_F(RasterPictures, WithoutAncestorsTheChildrenOfOneSizeAreJoined) {

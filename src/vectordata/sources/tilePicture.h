@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+class BaseBuffer;
+class BaseImage;
+
+/// Pixels along a side of a tile's picture. A few bytes can stand for any number, and a view has many tiles.
+constexpr uint32_t longestTileSide = 2048;
+
+/// From a PNG or a JPEG file; `flip` puts the last row first. Null for what is no picture, or has a longer side.
+BaseImage* decodeTilePicture(BaseBuffer* data, bool flip = false);
