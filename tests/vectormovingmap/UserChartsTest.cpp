@@ -47,3 +47,17 @@ TEST_F(UserCharts, LieOnTheGlobeNorthUpFromNearAndFarAndLeaveTheRestAsItWas) {
     MapsFolder::choose({"Alps"}, {});
     EXPECT_TRUE(framesUntil([&] { return colorOf({6, 49}) == masked; }));
 }
+
+TEST_F(UserCharts, ShowTheirNewEditionFromFarAwayToo) {
+    settings.set("vector_sources_set"_S, 94);
+    const BaseGeoRect area{4, 44, 12, 50};
+    BaseString* file = maps.install({.name = "Alps", .area = area});
+    start();
+    camera()->setDistance(4000e3);
+    EXPECT_TRUE(framesUntil([&] { return colorOf({8, 47}) == 0xFF0000; }));
+
+    BaseFile::deleteFile(file);
+    maps.install({.name = "Alps", .paint = Chart::quartersAround({4, 50}), .area = area, .pixels = 64});
+    NotificationCenter::notify("MAP_MANAGER_NEW_MAP_AVAILABLE"_S, Dict("path"_S, file));
+    EXPECT_TRUE(framesUntil([&] { return colorOf({8, 47}) == 0xFFFF00; }));
+}

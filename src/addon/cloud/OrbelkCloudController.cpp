@@ -49,9 +49,9 @@ bool OrbelkCloudController::getCloudSession() {
     const Lock lock = scopedLock();
     if (isSessionOpen()) return true;  // another thread has opened it meanwhile
     BaseDictionary* request = sessionRequest();
+    forgetUserBefore();
     state_ = request ? Requested : NoCredentials;
     if (!request) return false;
-    forgetUserBefore();
 
     BaseDictionary* reply = postCloudJSON("getCloudSession"_S, request);
     if (serviceRequests::hasResult(reply, "ok"_S)) {
@@ -78,8 +78,8 @@ BaseDictionary* OrbelkCloudController::sessionRequest() {
 
 /// The id and the groups that the settings keep are those of one user, and so are the files that they lead to.
 void OrbelkCloudController::forgetUserBefore() {
-    auto* services = OrbelkServicesController::sharedInstance();
-    BaseString* name = services->getToken() ? services->getAccountName() : loginName_.get();
+    BaseString* name = OrbelkServicesController::sharedInstance()->getAccountName();
+    if (!name) name = loginName_;
     if (!name || objectsAreEqual(name, settings()->getValue("cloudUserName"_S))) return;
     for (BaseString* key : {"userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S}) settings()->removeValue(key);
     settings()->setValue("cloudUserName"_S, name);
