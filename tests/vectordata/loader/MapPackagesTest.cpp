@@ -1,3 +1,4 @@
+#include "core/formats/BaseReadOnlyPackage.h"
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/MapsFolder.h"
@@ -160,6 +161,18 @@ TEST_F(MapPackages, OfTwoFilesWithOneNameTheLaterIsShown) {
     start();
     EXPECT_EQ(colorAt(west, 32), Chart::green);
     EXPECT_EQ(log.count("Several files hold the map A"), 1);
+}
+
+TEST_F(MapPackages, PicturesThatAreReplacedBehindTheLoadersBackGetOtherTextures) {
+    BaseString* file = maps.install({.name = "A"});
+    start();
+    MapsFolder::awaitCoarseLevels();
+    auto* tile = make<TileOrbelk>(west, 256);
+    const int64_t before = textureOf(tile)->textureId;
+    maps.install({.name = "A", .paint = Chart::quartersAround(west)});
+    HPKLowLodDatabase::sharedInstance()->enqueue(BaseReadOnlyPackage::packageAtPath(file));
+    MapsFolder::awaitCoarseLevels();
+    EXPECT_NE(textureOf(tile)->textureId, before);
 }
 
 TEST_F(MapPackages, AtMostAHundredAreEnabled) {
