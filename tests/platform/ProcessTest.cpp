@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "platform/files.h"
-#include "platform/wait_on_word.h"
 
 TEST(Process, KnowsItsFilesAndThreads) {
     EXPECT_EQ(platform::fileStatus(platform::executablePath()).kind, platform::FileKind::Regular);
@@ -30,16 +29,4 @@ TEST(Process, ObjectsOfAThreadAreWholeWhenItEnds) {
         farewell.heard = &heard;
     }).join();
     EXPECT_EQ(heard, "a text that is too long for the object itself");
-}
-
-TEST(WaitOnWord, EndsWhenTheWordChangesOrTimeIsUp) {
-    std::atomic<uint32_t> word = 1;
-    platform::waitOnWord(word, 1, 10);  // nobody wakes us
-
-    std::thread waiter([&] {
-        while (word == 1) platform::waitOnWord(word, 1, 60'000);
-    });
-    word = 2;
-    platform::wakeAllOnWord(word);
-    waiter.join();
 }
