@@ -10,7 +10,7 @@ if(WIN32)
     # All libraries are static there, which some of their headers must know.
     add_compile_definitions(CURL_STATICLIB GLEW_STATIC LZMA_API_STATIC UTF8PROC_STATIC)
 else()
-    target_link_libraries(deps_system INTERFACE Threads::Threads ${CMAKE_DL_LIBS} backtrace GL EGL X11)
+    target_link_libraries(deps_system INTERFACE Threads::Threads ${CMAKE_DL_LIBS} backtrace crypto GL EGL X11)
 endif()
 
 # add_dependency(NAME HEADER LIBRARY target...): deps::NAME, with what it needs in turn. HEADER is as we include it.

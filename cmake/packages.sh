@@ -5,7 +5,7 @@ data_packages=(libmagics++-data ferret-datasets marble-qt-data)
 linux_packages=(
     g++ cmake ninja-build ccache sqlite3 openssl
     libsqlite3-dev libpng-dev libjpeg-dev zlib1g-dev libminizip-dev libbrotli-dev liblzma-dev libutf8proc-dev
-    libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev liblua5.3-dev lua-filesystem-dev
+    libfreetype-dev libtinyxml2-dev libpolyclipping-dev libcurl4-openssl-dev libssl-dev liblua5.3-dev lua-filesystem-dev
     libglew-dev libgl-dev libegl-dev libx11-dev libgeographiclib-dev libglu1-mesa-dev libtbb-dev libgtest-dev libgmock-dev
     libbenchmark-dev nlohmann-json3-dev libprotozero-dev fonts-open-sans ca-certificates
     libshp-dev "${data_packages[@]}"

@@ -16,6 +16,7 @@
 #include "core/values/BaseNumber.h"
 #include "core/values/LockedObjectSlot.h"
 #include "platform/clock.h"
+#include "platform/tls.h"
 
 namespace {
 
@@ -37,7 +38,10 @@ using HeaderList = std::unique_ptr<curl_slist, ListCleanup>;
 /// The handle of this thread, with which its transfers share their connections.
 CURL* threadHandle() {
     static std::once_flag initialised;
-    std::call_once(initialised, [] { curl_global_init(CURL_GLOBAL_DEFAULT); });
+    std::call_once(initialised, [] {
+        platform::keepTlsUntilTheEnd();
+        curl_global_init(CURL_GLOBAL_DEFAULT);
+    });
     thread_local const std::unique_ptr<CURL, EasyCleanup> handle(curl_easy_init());
     return handle.get();
 }
@@ -153,7 +157,8 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     offset_ = offset;
 
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
-    constexpr double longestTimeout = 1e6;  // seconds; more than the milliseconds of some systems can count
+    curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);  // without waiting for a name server that is silent
+    constexpr double longestTimeout = 1e6;             // seconds; more than the milliseconds of some systems can count
     if (timeout_ > 0) {
         const double seconds = std::clamp(timeout_.load(), 0.001, longestTimeout);
         curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(seconds * 1000));

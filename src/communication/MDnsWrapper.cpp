@@ -11,7 +11,7 @@ MDnsWrapper* MDnsWrapper::sharedMDNSWrapper() {
 }
 
 bool MDnsWrapper::InitMDnsLibrary() {
-    static const platform::DynamicLibrary library(platform::serviceDiscoveryLibrary);
+    static const auto& library = *new platform::DynamicLibrary(platform::serviceDiscoveryLibrary);
     logDebug("hMdnsLib 0x%p = LoadLibrary('%s')", library.address(), platform::serviceDiscoveryLibrary);
     const auto bind = [](auto& function, const char* name) {
         function = library.function<std::remove_pointer_t<std::decay_t<decltype(function)>>>(name);

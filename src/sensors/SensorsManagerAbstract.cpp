@@ -79,10 +79,10 @@ void SensorsManagerAbstract::update(Vehicle* vehicle, double) {
 }
 
 std::span<BaseString* const> SensorsManagerAbstract::sourceKeysOf(SensorGroup group) {
-    static const std::vector<BaseString*> keys[] = {{"vsc_loc"_S, "vsc_gs"_S, "vsc_gal"_S},
-                                                    {"vsc_att"_S},
-                                                    {"vsc_ias"_S, "vsc_pal"_S},
-                                                    {"vsc_eng"_S},
-                                                    {"vsc_cas"_S}};
+    static const auto& keys = *new std::vector<std::vector<BaseString*>>{{"vsc_loc"_S, "vsc_gs"_S, "vsc_gal"_S},
+                                                                         {"vsc_att"_S},
+                                                                         {"vsc_ias"_S, "vsc_pal"_S},
+                                                                         {"vsc_eng"_S},
+                                                                         {"vsc_cas"_S}};
     return keys[static_cast<std::size_t>(group)];
 }

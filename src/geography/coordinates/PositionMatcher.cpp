@@ -86,7 +86,7 @@ struct Notations {
 };
 
 const Notations& notations() {
-    static const Notations all;
+    static const auto& all = *new Notations();  // other threads read it until the process is gone
     return all;
 }
 
