@@ -6,24 +6,25 @@
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/remote/RemoteClass.h"
+#include "core/remote/onMainThread.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "core/values/BaseBuffer.h"
 
 namespace {
 
 using Queue = BaseCurlDownloadQueue;
+using rpc::onMainThread;
 
 const RemoteClass<Queue> remote{
     {"static BaseCurlDownloadQueue* sharedDownloadQueue()", [] { return Queue::sharedDownloadQueue(); },
      describe::ByReference},
-    {"void setPaused(bool flag)", &Queue::setPaused},
+    {"void setPaused(bool flag)", onMainThread(&Queue::setPaused)},
     {"int count()", &Queue::count},
-    {"void BaseCurlDownloadQueue::removeAllItems()", &Queue::removeAllItems},
+    {"void BaseCurlDownloadQueue::removeAllItems()", onMainThread(&Queue::removeAllItems)},
     {"RequestedItem* queueItemAtPosition(int pos)", &Queue::queueItemAtPosition, describe::ByReference},
-    {"void stop(int queuePos, bool deleteFile)", &Queue::stop},
-    {"void removeItemAtIndex(U32 anIndex)", &Queue::removeItemAtIndex},
-    {"void moveItem(U32 from, U32 to)", &Queue::moveItem},
+    {"void stop(int queuePos, bool deleteFile)", onMainThread(&Queue::stop)},
+    {"void removeItemAtIndex(U32 anIndex)", onMainThread(&Queue::removeItemAtIndex)},
+    {"void moveItem(U32 from, U32 to)", onMainThread(&Queue::moveItem)},
     {"BaseDictionary* getDownloadInformation(int pos)", &Queue::getDownloadInformation},
 };
 

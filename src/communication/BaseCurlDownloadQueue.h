@@ -6,7 +6,7 @@
 /// Downloads files one after the other while the connection allows it, and remembers what is left to do.
 ///
 /// Changes are posted as "DOWNLOAD_STATE_DID_CHANGE", "DOWNLOAD_PROGRESS_DID_CHANGE" and, for a file that is complete,
-/// "DOWNLOAD_COMPLETE". Belongs to the main thread; remote calls may come from others.
+/// "DOWNLOAD_COMPLETE". Belongs to the main thread; any other may ask what is in it.
 class BaseCurlDownloadQueue final : public Object<"BaseCurlDownloadQueue", BaseDocument>,
                                     public BaseCurlHttpRequestDelegate {
 public:
@@ -57,5 +57,5 @@ private:
     const Retained<BaseCurlHttpRequest> request_ = makeRetained<BaseCurlHttpRequest>();
     /// Its transfer was ended for a change of the connection, not by the user: it is to go on.
     Retained<RequestedItem> interrupted_;
-    std::atomic<bool> isPaused_ = false;
+    bool isPaused_ = false;
 };
