@@ -15,5 +15,5 @@ void DebugManagerRPC::writeLine(LogLevel level, BaseMutableString* line) {
             text += ' ';
         isBlankBefore = isBlank;
     }
-    server_->reply(requestId_, {names[static_cast<std::size_t>(level)], text});
+    server_->tell(requestId_, {names[static_cast<std::size_t>(level)], text});
 }

@@ -103,17 +103,52 @@ bool RPCServer::handle(const RPCRequest& request) {
     }
 }
 
-void RPCServer::reply(std::string_view id, const std::vector<std::string_view>& fields) {
-    InlineTextBuffer line;
-    line.append(id);
+namespace {
+
+std::string lineOf(std::string_view id, const RPCServer::Fields& fields) {
+    std::string line(id);
     for (const std::string_view field : fields) {
-        line.appendByte('\t');
+        line += '\t';
         // Texts of errors may have line feeds of their own.
-        for (const char c : field) line.appendByte(c == '\n' || c == '\r' || c == '\t' ? ' ' : c);
+        for (const char c : field) line += c == '\n' || c == '\r' || c == '\t' ? ' ' : c;
     }
-    line.appendByte('\n');
+    return line += '\n';
+}
+
+}  // namespace
+
+void RPCServer::reply(std::string_view id, const Fields& fields) {
+    const std::string line = lineOf(id, fields);
     std::lock_guard lock(writing_);
+    sendNews();
     stream_.writeIO(line.data(), line.size());
+}
+
+// News
+
+void RPCServer::startSender() {
+    if (sender_) return;
+    sender_ = makeRetained<Sender>();
+    sender_->startThread();
+}
+
+void RPCServer::tell(std::string_view id, const Fields& fields) {
+    constexpr std::size_t mostWaiting = 1 << 20;  // bytes
+    const std::string line = lineOf(id, fields);
+    std::unique_lock lock(newsMutex_);
+    if (news_.size() > mostWaiting) return;
+    const bool isFirst = news_.empty();
+    news_ += line;
+    lock.unlock();
+    if (isFirst) sender_->runOnThread([self = Retained(this)] { self->sendNews(); });
+}
+
+void RPCServer::sendNews() {
+    std::lock_guard lock(writing_);
+    std::unique_lock newsLock(newsMutex_);
+    const std::string lines = std::exchange(news_, {});
+    newsLock.unlock();
+    if (!lines.empty()) stream_.writeIO(lines.data(), lines.size());
 }
 
 void RPCServer::call(const RPCRequest& request) {
@@ -172,6 +207,7 @@ bool RPCServer::attachLog(const RPCRequest& request) {
     if (levelAndFilter->view().starts_with('"'))
         levelAndFilter = castToBaseString(JSONParser::parseJSON(levelAndFilter, true));
     if (!levelAndFilter) return false;
+    startSender();
     auto* sink = DebugManager::open<DebugManagerRPC>(request.id, this);
     sink->setLogLevel(LogLevel::Error);
     reply(request.id, {referenceTo(sink)});
@@ -188,13 +224,14 @@ class Owner final : public Object<"Owner"> {};
 }  // namespace
 
 void RPCServer::subscribe(const RPCRequest& request) {
+    startSender();
     auto* owner = make<Owner>();
     NotificationCenter::subscribeLambda(
         owner, str(request.fields[0]), [self = Retained(this), id = request.id](NotificationMessage& message) {
             const std::string data = describe::textOf(message.data, describe::JSON | describe::Compact);
             BaseObject* sender = message.sender();
             HandedOutReferences::mention(sender);
-            self->reply(id, {message.name->view(), data, numberText::fromPointer(sender)});
+            self->tell(id, {message.name->view(), data, numberText::fromPointer(sender)});
         });
     reply(request.id, {referenceTo(owner)});
 }

@@ -17,8 +17,13 @@ public:
     template <class Stream>
     explicit RPCServer(Stream* stream) : streamObject_(stream), stream_(*stream) {}
 
-    /// Writes one reply. Any thread may.
-    void reply(std::string_view id, const std::vector<std::string_view>& fields);
+    using Fields = std::vector<std::string_view>;
+
+    /// Writes one reply, and waits until the peer takes it. Any thread may.
+    void reply(std::string_view id, const Fields& fields);
+    /// The same for news, which come from threads that must not wait for a developer's tool. It is sent as soon as the
+    /// peer reads; what comes while a megabyte is waiting gets lost.
+    void tell(std::string_view id, const Fields& fields);
 
     /// From now on runs the lines of each file with the extension "voskeldebug" that appears in the folder, then
     /// deletes it. Write such a file under another name first and rename it, since a half-written one would run as it
@@ -26,6 +31,11 @@ public:
     static void enableAutomaticVoskelDebugExecuteFromDir(BaseString* folder);
 
 private:
+    /// Waits for the peer in place of those who have news.
+    class Sender final : public Object<"Sender">, public BaseThread {
+        void threadMethod() override { serveCalls(); }
+    };
+
     void threadMethod() override;
     bool handle(const RPCRequest& request);
     void call(const RPCRequest& request);
@@ -33,8 +43,14 @@ private:
     bool receiveFile(const RPCRequest& request);
     bool attachLog(const RPCRequest& request);
     void subscribe(const RPCRequest& request);
+    /// Before the first call of `tell`.
+    void startSender();
+    void sendNews();
 
     const Retained<BaseObject> streamObject_;
     IOAbstract& stream_;
     std::recursive_mutex writing_;  ///< held for a whole reply, and for a whole file
+    Retained<Sender> sender_;
+    std::mutex newsMutex_;
+    std::string news_;  ///< lines that the peer has yet to get
 };

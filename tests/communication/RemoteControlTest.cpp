@@ -21,6 +21,50 @@ namespace {
 constexpr const char* folderVariable = "VENDRAMIX_FOLDER_OF_SERVED_PROCESS";
 
 /// Lets peers in, as a running map does, and never returns.
+/// A developer's tool that can stop reading, as one does in a debugger.
+class PausedTool final : public Object<"PausedTool">, public IOAbstract {
+public:
+    void send(const std::string& line) {
+        std::lock_guard lock(mutex_);
+        requests_ += line + "\n";
+    }
+    std::string received() {
+        std::lock_guard lock(mutex_);
+        return received_;
+    }
+
+    bool readIO(void* buffer, std::size_t& size) override {
+        const auto take = [&] {
+            std::lock_guard lock(mutex_);
+            size = requests_.copy(static_cast<char*>(buffer), size);
+            requests_.erase(0, size);
+            return size > 0;
+        };
+        const std::size_t wanted = size;
+        return eventually([&] {
+                   size = wanted;
+                   return take() || hasLeft;
+               }) &&
+               size > 0;
+    }
+    bool writeIO(const void* bytes, std::size_t size) override {
+        if (isPaused && !eventually([&] { return !isPaused; })) isPaused = false;
+        std::lock_guard lock(mutex_);
+        received_.append(static_cast<const char*>(bytes), size);
+        return true;
+    }
+    bool flush() override { return true; }
+    int64_t getOffset() override { return -1; }
+    bool setOffset(int64_t) override { return false; }
+    int64_t getLength() override { return -1; }
+
+    std::atomic<bool> isPaused = false, hasLeft = false;
+
+private:
+    std::mutex mutex_;
+    std::string requests_, received_;
+};
+
 [[noreturn]] void serveForever(const std::string& folder) {
     StoragePaths::setRootDirectory(str(folder));
     BaseFile::createDirectoryAtPath(str(folder + "/VoskelDebug"), true);
@@ -86,4 +130,26 @@ TEST(RemoteControl, AToolDrivesAnotherProcess) {
 
     peer.send("9\t50\tno such type\n");
     EXPECT_TRUE(eventually([&] { return peer.readLine() == "(end)"; }));
+}
+
+TEST(RemoteControl, NobodyWaitsForAToolThatHasAskedForNewsAndReadsNone) {
+    const auto tool = makeRetained<PausedTool>();
+    make<RPCServer>(tool.get())->startThread();
+    tool->send("5\t1\tkNews");
+    ASSERT_TRUE(eventually([&] { return tool->received().find("1\t") != std::string::npos; }));
+    const std::string reply = tool->received().substr(tool->received().find("1\t") + 2);
+
+    tool->isPaused = true;
+    const std::string text(1000, 'x');
+    for (int number = 0; number < 3000; ++number)
+        NotificationCenter::notify("kNews"_S, Dict("number"_S, number, "text"_S, text));
+    EXPECT_TRUE(tool->isPaused);
+    EXPECT_TRUE(tool->isPaused) << "somebody has waited until it went on";
+    tool->isPaused = false;
+
+    tool->send("6\t2\t" + reply.substr(0, reply.find('\n')));
+    EXPECT_TRUE(eventually([&] { return tool->received().ends_with("2\tnull\n"); }));
+    EXPECT_THAT(tool->received(), HasSubstr("\"number\":999"));
+    EXPECT_LT(tool->received().size(), 2'000'000u) << "what nobody reads must not fill the memory";
+    tool->hasLeft = true;
 }
