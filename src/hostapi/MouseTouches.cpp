@@ -41,7 +41,9 @@ MouseTouches::~MouseTouches() = default;
 
 void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoint mouse,
                           const platform::WindowFrame& view) {
-    const Point point{static_cast<double>(mouse.x) - view.x, static_cast<double>(view.y) + view.height - mouse.y};
+    if (message == LeftDown || message == RightDown || message == MiddleDown) viewOfGesture_ = view;
+    const platform::WindowFrame& frame = message == Wheel ? view : viewOfGesture_;
+    const Point point{static_cast<double>(mouse.x) - frame.x, static_cast<double>(frame.y) + frame.height - mouse.y};
     switch (message) {
         case Move:
             return move(point);

@@ -64,6 +64,7 @@ private:
     void lift(const Fingers& fingers);
 
     const Retained<OGLTouchManager> touchManager_;
+    platform::WindowFrame viewOfGesture_;  ///< as it was at the press: a resize must not move the fingers
     bool isLeftButtonDown_ = false;
     std::optional<Pinch> pinch_;        ///< while the right button is held
     std::optional<Rotation> rotation_;  ///< while the middle button is held; never together with a pinch

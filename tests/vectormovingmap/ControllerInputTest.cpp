@@ -245,8 +245,8 @@ TEST_F(ControllerInput, ALoopingScriptRunsUntilItIsToggledOffInFlight) {
     api()->getScriptedCamera()->toggle();
     runFor(5);
     EXPECT_NEAR(camera()->animLocation().longitude, 11, 0.2);
-    api()->getController()->scrollWheel(-2000);
-    EXPECT_EQ(camera()->animDistance(), 2000);
+    api()->getController()->scrollWheel(-200);
+    EXPECT_EQ(camera()->animDistance(), 1100);
 }
 
 TEST(VMMInputListener, IsOfferedOnlyTheHitsThatItAsksFor) {

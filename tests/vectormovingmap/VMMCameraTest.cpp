@@ -23,7 +23,8 @@ protected:
     /// Pixels from the middle of the view.
     VEVector3d onScreen(const BaseGeoPoint& position) {
         const VEVector3d projected = scene->cameraProjectionMatrix().projectPoint(position.toCartesian());
-        return {projected.x * 400, projected.y * 300, projected.z};
+        const VEVector2 size = camera->viewportSize();
+        return {projected.x * size.x / 2, projected.y * size.y / 2, projected.z};
     }
     /// Drags the map to the left at 640 pixels a second, and lets go.
     void flick() {
@@ -59,9 +60,11 @@ TEST_F(Camera, LooksDownAtItsLocationWithItsRotationAtTheTop) {
 }
 
 TEST_F(Camera, StaysWithinItsLimits) {
-    camera->setDistance(1);
-    EXPECT_EQ(camera->animDistance(), 1080);
+    camera->setDistance(600);
+    EXPECT_EQ(camera->animDistance(), 600) << "the limit is not known yet";
     camera->setMinimumDistance(2500);
+    EXPECT_EQ(camera->animDistance(), 2500);
+    camera->setDistance(600);
     EXPECT_EQ(camera->animDistance(), 2500);
     camera->zoomBy(-1e9);
     EXPECT_EQ(camera->animDistance(), 8'000'000);
@@ -72,6 +75,62 @@ TEST_F(Camera, StaysWithinItsLimits) {
     camera->beginGesture({400, 300});
     camera->panTo({400, 0});
     EXPECT_EQ(camera->animLocation().latitude, 89.9);
+}
+
+TEST_F(Camera, EachNotchOfTheWheelIsAStepHoweverManyComeTogether) {
+    constexpr double notch = 150;
+    const struct {
+        double notches, expected;
+    } cases[] = {{1, 1'850'000}, {2, 1'700'000}, {10, 917'165}, {14, 671'451}, {-1, 2'150'000}, {-10, 4'122'063}};
+    for (const auto& c : cases) {
+        camera->setDistance(2'000'000);
+        camera->zoomBy(c.notches * notch);
+        EXPECT_NEAR(camera->userDistance(), c.expected, 1) << c.notches;
+    }
+}
+
+TEST_F(Camera, AGestureGoesOnFromWhereSomethingElseHasTakenTheView) {
+    const struct {
+        const char* name;
+        std::function<void()> change;
+    } cases[] = {
+        {"the wheel", [this] { camera->zoomBy(300); }},
+        {"another place",
+         [this] {
+             camera->setLocation({10, 40});
+         }},
+        {"a flight there",
+         [this] {
+             camera->setLocationAnimated({10, 40});
+             run(0.25);
+         }},
+        {"a resize",
+         [this] {
+             scene->setViewport({0, 0, 1600, 1200});
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        scene->setViewport({0, 0, 800, 600});
+        camera->setDistance(100'000);
+        camera->setLocation({8, 47});
+        camera->storeRotation(0);
+        camera->beginGesture({100, 100});
+        camera->panTo({400, 300});
+        camera->rotateBy(40);
+        camera->pinch(0.5);
+        c.change();
+        const BaseGeoPoint place = camera->animLocation();
+        const double distance = camera->animDistance();
+        camera->panTo({401, 300});
+        camera->rotateBy(41);
+        camera->pinch(0.505);
+        EXPECT_NEAR(std::hypot(onScreen(place).x, onScreen(place).y), 1, 0.05);
+        EXPECT_NEAR(camera->userRotation(), 41, 1e-6);
+        EXPECT_NEAR(camera->userDistance(), distance * 0.5 / 0.505, 1);
+        camera->endGesture();
+        run(1);
+    }
 }
 
 TEST_F(Camera, TheGroundFollowsTheFingerWhateverTheRotation) {
@@ -131,6 +190,22 @@ TEST_F(Camera, ALockedAnimationRefusesRequestsUntilItIsOver) {
     EXPECT_TRUE(camera->setDistance(9000));
 }
 
+TEST_F(Camera, ANewLimitLeavesAFlightAloneUnlessThatLeadsTooNear) {
+    camera->animateTo(5000, {10, 10}, 0, 1, VMMCamera::useDefault, false, false);
+    run(0.5);
+    camera->setMinimumDistance(4000);
+    EXPECT_TRUE(camera->isAnimating());
+    camera->setMinimumDistance(6000);
+    EXPECT_FALSE(camera->isAnimating());
+    EXPECT_EQ(camera->animDistance(), 6000);
+
+    camera->animateTo(1000, {20, 10}, 0, 1, VMMCamera::useDefault, true, true);
+    run(0.5);
+    camera->setMinimumDistance(5000);
+    run(0.25);
+    EXPECT_TRUE(camera->isAnimating()) << "a script goes where it wants";
+}
+
 TEST_F(Camera, CoastsAfterAFlickAcrossLongitudeZeroUntilItsTimeIsOverOrItIsTouched) {
     camera->setDistance(100'000);
     camera->setLocation({359.9, 0});
@@ -145,8 +220,25 @@ TEST_F(Camera, CoastsAfterAFlickAcrossLongitudeZeroUntilItsTimeIsOverOrItIsTouch
     run(0.1);
     camera->beginGesture({0, 0});
     const BaseGeoPoint touched = camera->userLocation();
+    run(0.02);
+    camera->endGesture();
     run(1);
     EXPECT_TRUE(camera->animLocation().isEqual(touched));
+}
+
+TEST_F(Camera, CoastsAfterAPinchThoughOneFingerIsLiftedBeforeTheOther) {
+    camera->setDistance(100'000);
+    camera->beginGesture({0, 0});
+    for (int frame = 1; frame <= 10; ++frame) {
+        camera->pinch(1 + 0.05 * frame);
+        run(1.0 / 64);
+    }
+    camera->endGesture();
+    camera->beginGesture({0, 0});
+    camera->endGesture();
+    const double released = camera->userDistance();
+    run(1);
+    EXPECT_LT(camera->userDistance(), 0.95 * released);
 }
 
 TEST_F(Camera, ThePictureFollowsWhateverTheAnimationParameters) {

@@ -37,6 +37,8 @@ double VMMCamera::metersPerPixelAt(double distance) const {
     return 2 * distance * std::tan(VEScene::fieldOfView * degreesToRadians / 2) / std::min(size.x, size.y);
 }
 
+VMMCamera::View VMMCamera::view() const { return {user_, metersPerPixelAt(user_.distance)}; }
+
 double VMMCamera::limitedDistance(double distance) const {
     return distance > maxDistance ? maxDistance : std::max(distance, minDistance_);
 }
@@ -81,7 +83,8 @@ bool VMMCamera::setMetersPerPixel(double size, bool animated) {
 void VMMCamera::setMinimumDistance(double distance) {
     if (!std::isfinite(distance)) return;
     minDistance_ = distance;
-    storeDistance(user_.distance);
+    // A flight goes on unless it leads too near. A scripted one knows no limits.
+    if (!scriptLock_ && limitedDistance(user_.distance) != user_.distance) storeDistance(user_.distance);
 }
 
 void VMMCamera::setAnimationParameters(const AnimationParameters& parameters) {
@@ -177,37 +180,71 @@ void VMMCamera::advanceAnimation(double seconds) {
 
 void VMMCamera::beginGesture(VEVector2 point) {
     adoptAnimatedState();
-    gestureStart_ = {point, user_, metersPerPixelAt(user_.distance)};
-    if (!motions_) motions_.emplace();
+    // Two fingers are lifted one after the other, and what they did together still counts for the one that is left.
+    const bool hasJustLetGo = isCoasting() && inertiaRemaining_ == inertiaDuration_;
+    if (!hasJustLetGo) motions_.emplace();
     inertiaRemaining_ = 0;
+    gesture_ = {};
+    gesture_.point = point;
+    countGestureFromHere();
+}
+
+void VMMCamera::countGestureFromHere() {
+    gesture_.startPoint = gesture_.point;
+    gesture_.start = gesture_.outcome = view();
+    gesture_.start.pose.rotation -= gesture_.angle;
+    gesture_.start.metersPerPixel *= gesture_.scale;
+}
+
+template <class Step>
+bool VMMCamera::moveWithFingers(Step step) {
+    if (!(view() == gesture_.outcome)) {
+        adoptAnimatedState();
+        motions_.emplace();
+        countGestureFromHere();
+    }
+    step();
+    gesture_.outcome = view();
+    return true;
 }
 
 bool VMMCamera::panTo(VEVector2 point) {
-    const double right = point.x - gestureStart_.point.x, down = gestureStart_.point.y - point.y;
-    // The way is measured on the equator and stretched for the latitude, though not without end towards a pole.
-    constexpr double highestStretchedLatitude = 80;
-    BaseGeoPoint way;
-    GeoCalculus::directGeodetic({0, 0}, std::hypot(right, down) * metersPerPixelAt(user_.distance),
-                                user_.rotation - bearingOf(right, down), &way);
-    const BaseGeoPoint& start = gestureStart_.pose.location;
-    const double latitude = std::min(std::abs(start.latitude), highestStretchedLatitude) * degreesToRadians;
-    storeLocation({start.longitude + way.longitude / std::cos(latitude), start.latitude + way.latitude});
-    return true;
+    return moveWithFingers([&] {
+        gesture_.point = point;
+        const double right = point.x - gesture_.startPoint.x, down = gesture_.startPoint.y - point.y;
+        // The way is measured on the equator and stretched for the latitude, though not without end towards a pole.
+        constexpr double highestStretchedLatitude = 80;
+        BaseGeoPoint way;
+        GeoCalculus::directGeodetic({0, 0}, std::hypot(right, down) * view().metersPerPixel,
+                                    user_.rotation - bearingOf(right, down), &way);
+        const BaseGeoPoint& start = gesture_.start.pose.location;
+        const double latitude = std::min(std::abs(start.latitude), highestStretchedLatitude) * degreesToRadians;
+        storeLocation({start.longitude + way.longitude / std::cos(latitude), start.latitude + way.latitude});
+    });
 }
 
 bool VMMCamera::rotateBy(double degrees) {
-    storeRotation(gestureStart_.pose.rotation + degrees);
-    return true;
+    return moveWithFingers([&] {
+        gesture_.angle = degrees;
+        storeRotation(gesture_.start.pose.rotation + degrees);
+    });
 }
 
 bool VMMCamera::pinch(double scale) {
-    setMetersPerPixel(gestureStart_.metersPerPixel / scale, false);
-    return true;
+    return moveWithFingers([&] {
+        gesture_.scale = scale;
+        setMetersPerPixel(gesture_.start.metersPerPixel / scale, false);
+    });
 }
 
 bool VMMCamera::zoomBy(double amount) {
+    constexpr double notch = 150, shareOfNotch = 0.075;
+    const double notches = std::abs(amount) / notch;
     adoptAnimatedState();
-    storeDistance((1 - amount * 0.0005) * user_.distance);
+    // Many notches in one message are so many steps: a straight line would lead to the ground.
+    const double factor =
+        notches > 2 ? std::pow(1 - std::copysign(shareOfNotch, amount), notches) : 1 - amount / notch * shareOfNotch;
+    storeDistance(factor * user_.distance);
     return true;
 }
 

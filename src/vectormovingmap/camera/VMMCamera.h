@@ -72,13 +72,14 @@ public:
     /// Ends an animation by staying where it has got to.
     void adoptAnimatedState();
 
-    // Gestures. Points are pixels of the view, y upwards; angle and scale count from the gesture's beginning.
+    // Gestures. Points are pixels of the view, y upwards; angle and scale count from the gesture's beginning. Where
+    // something else changes the view meanwhile, the gesture goes on from there.
 
     void beginGesture(VEVector2 point);
     bool panTo(VEVector2 point);
     bool rotateBy(double degrees);
     bool pinch(double scale);
-    /// A notch of the wheel is 150.
+    /// A notch of the wheel is 150, and brings the ground nearer by 7.5 %.
     bool zoomBy(double amount);
     void endGesture();
 
@@ -92,6 +93,16 @@ private:
         double distance = 0;
 
         bool isFinite() const { return std::isfinite(location.longitude + location.latitude + rotation + distance); }
+        bool operator==(const Pose& other) const {
+            return location.isEqual(other.location) && rotation == other.rotation && distance == other.distance;
+        }
+    };
+    /// What the user's pose shows in the current viewport.
+    struct View {
+        Pose pose;
+        double metersPerPixel = 0;
+
+        bool operator==(const View&) const = default;
     };
     struct Animation {
         Pose start, target;
@@ -100,10 +111,14 @@ private:
 
         Pose currentPose() const;
     };
-    struct GestureStart {
+    struct Gesture {
+        // What the fingers have done since they came down.
         VEVector2 point;
-        Pose pose;
-        double metersPerPixel = 0;
+        double angle = 0, scale = 1;
+        // What is counted from: the finger, and the view for an angle of 0 and a scale of 1.
+        VEVector2 startPoint;
+        View start;
+        View outcome;  ///< of the last step; the view is another one when something else has changed it
     };
     /// One value that a gesture moves and that goes on moving after it.
     struct Motion {
@@ -118,6 +133,10 @@ private:
     double limitedDistance(double distance) const;
     void storeDistance(double distance);
     double metersPerPixelAt(double distance) const;
+    View view() const;
+    void countGestureFromHere();
+    template <class Step>
+    bool moveWithFingers(Step step);
     void sampleGesture();
     void coast(double seconds);
     void stopTracking();
@@ -127,14 +146,14 @@ private:
 
     const Retained<VEScene> scene_;
     Pose user_, shown_;
-    double minDistance_ = 1080;
+    double minDistance_ = 1;  ///< until the loader knows how near this view can go
     AnimationParameters parameters_;
 
     std::optional<Animation> animation_;
     bool restartPending_ = false;  ///< the user's pose has changed since the animation began
     bool scriptLock_ = false;
 
-    GestureStart gestureStart_;
+    Gesture gesture_;
     std::optional<Motions> motions_;  ///< from the beginning of a gesture to the end of its coasting
     double inertiaDuration_ = 0, inertiaRemaining_ = 0;
 };
