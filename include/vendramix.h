@@ -13,9 +13,14 @@
  *     mtDestroy(map);
  *
  * All functions are for one thread, the one that called mtCreate. A null handle, or a call out of this order, has no
- * effect.
+ * effect. A process has one map at a time: to move it into another window, destroy it and create it there.
  *
- * Windows: the device context is the window's HDC, with a CS_OWNDC window class; the window is its HWND.
+ * The map needs OpenGL 3.3, and makes a context of its own. That is still current when mtCreate, mtInit or mtUpdate
+ * returns, so a host that draws with OpenGL too makes its own current again.
+ *
+ * Windows: the device context is the window's HDC, the window is its HWND. Its class has the style CS_OWNDC, but not
+ * CS_DBLCLKS, with which the second of two quick presses would come as a double click, which the map ignores. A pixel
+ * format that the window has already is used if it is double-buffered.
  * Linux: the device context is the X11 Display*, the window is the X11 Window, cast to a pointer.
  */
 #ifndef VENDRAMIX_H
@@ -33,7 +38,7 @@ extern "C" {
 typedef struct mtLibrary mtLibrary;
 
 /* Prepares the window for drawing and makes the calling thread the map's own. `reserved` is not used. Null if the
- * window or the device context is null, or OpenGL can't draw there. */
+ * window or the device context is null, OpenGL can't draw there, or another map lives; the log tells which. */
 mtLibrary* mtCreate(void* reserved, void* deviceContext, void* window);
 
 /* Builds the map. To be called once, before the three functions below. */

@@ -82,8 +82,7 @@ bool mtLibrary::createContext() {
     rendering->disown();
     RenderingContext::defaultDeviceContext = window;
 
-    platform::PixelFormatRequest windowFormat{.samples = 1};
-    if (platform::describePixelFormat(window, windowFormat)) windowSamples = windowFormat.samples;
+    platform::describePixelFormat(window, windowFormat);
     return OGLContext::setCurrentContext(make<OGLContext>(window, context, OGLContext::Borrowed));
 }
 
@@ -158,12 +157,14 @@ void mtLibrary::update() {
 
 void mtLibrary::drawFrame() {
     const platform::WindowFrame inside = platform::insideOf(window);
-    if (windowSamples > 1 && frame == inside) {
+    const bool isWindowSmooth = windowFormat.samples > 1 && windowFormat.depthBits >= pictureFormat.depthBits &&
+                                windowFormat.stencilBits >= pictureFormat.stencilBits;
+    if (isWindowSmooth && frame == inside) {
         target.release();
         return layerView->renderFrame();
     }
     // Only equal numbers of samples can be copied into a window that has several.
-    target.begin(frame.width, frame.height, windowSamples > 1 ? windowSamples : pictureFormat.samples);
+    target.begin(frame.width, frame.height, windowFormat.samples > 1 ? windowFormat.samples : pictureFormat.samples);
     layerView->renderFrame();
     target.end(frame.x, inside.height - frame.y - frame.height);
 }

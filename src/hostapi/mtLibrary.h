@@ -32,7 +32,7 @@ private:
     const platform::NativeWindow window;
     platform::GLContext context = nullptr;
     bool hasLostWindow = false;  ///< nothing can be drawn any more
-    int32_t windowSamples = 1;
+    platform::PixelFormatRequest windowFormat{.samples = 1};
     platform::WindowFrame frame{0, 0, 1, 1};  ///< where the view lies, from the window's upper left corner
     MultisampledTarget target;                ///< used unless the window itself is smooth and the view fills it
     // From `Init` on.

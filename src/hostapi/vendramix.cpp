@@ -1,21 +1,23 @@
 #include "vendramix.h"
 
-#include <set>
-
 #include "core/buildInfo.h"
 #include "core/logging/log.h"
 #include "core/threads/logExceptions.h"
 #include "hostapi/mtLibrary.h"
+#include "platform/floating_point.h"
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
 
 namespace {
 
-/// The handles that hosts hold. Belongs to the host's thread, as every call does.
-std::set<mtLibrary*> liveHandles;
+/// The map that lives. Much of the engine exists once, so there is one at a time. Belongs to the host's thread, as
+/// every call does.
+mtLibrary* livingMap = nullptr;
 
-/// Runs a call of the host in a pool of its own. Nothing that is thrown reaches the host, which may be written in C.
+/// Runs a call of the host in a pool of its own. Nothing that is thrown reaches the host, which may be written in C,
+/// and its floating-point settings don't reach the engine.
 template <class Call>
 void serve(Call call) {
+    const platform::DefaultFloatingPoint arithmetic;
     BaseAutoreleaseInstance pool;
     runLoggingExceptions("A call of the host", call);
 }
@@ -24,7 +26,7 @@ void serve(Call call) {
 template <class Call>
 void serve(mtLibrary* library, Call call) {
     serve([&] {
-        if (liveHandles.contains(library))
+        if (library && library == livingMap)
             call();
         else
             logWarning("%p is no map that lives", static_cast<void*>(library));
@@ -36,8 +38,8 @@ void serve(mtLibrary* library, Call call) {
 mtLibrary* mtCreate(void*, void* deviceContext, void* window) {
     mtLibrary* created = nullptr;
     serve([&] {
-        created = mtLibrary::create({deviceContext, window});
-        if (created) liveHandles.insert(created);
+        if (livingMap) return logError("There is a map already. It must be destroyed before the next is created.");
+        created = livingMap = mtLibrary::create({deviceContext, window});
     });
     return created;
 }
@@ -59,10 +61,7 @@ void mtHandleWndMsg(mtLibrary* library, uint32_t message, uint64_t wParam, int64
 }
 
 void mtDestroy(mtLibrary* library) {
-    serve(library, [=] {
-        liveHandles.erase(library);
-        delete library;
-    });
+    serve(library, [=] { delete std::exchange(livingMap, nullptr); });
 }
 
 void mtLogMessage(const char16_t* text) {

@@ -60,7 +60,8 @@ enum class MultisampledFormat { Found, NoneFits, Unsupported };
 /// Needs a current context. The format is only written when one is found.
 MultisampledFormat chooseMultisampledFormat(const NativeWindow& window, const PixelFormatRequest& request,
                                             int32_t& format);
-/// A window takes a format once. On Linux its visual has decided already, and any format is accepted.
+/// A window takes a format once: one that has its own already keeps it, where OpenGL can draw with that. On Linux its
+/// visual has decided, and any format is accepted.
 bool setPixelFormat(const NativeWindow& window, int32_t format);
 /// The format that the window has; false, with nothing written, where the system won't tell.
 bool describePixelFormat(const NativeWindow& window, PixelFormatRequest& format);

@@ -1,3 +1,5 @@
+#include <xmmintrin.h>
+
 #include <random>
 
 #include "core/values/BaseMutableBuffer.h"
@@ -93,6 +95,20 @@ TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
         EXPECT_TRUE(isMarkAt(2 * markX, 2 * markY));
         drag({50, 50}, {50, 300}, RightDown);  // and close to 250
     }
+}
+
+TEST_F(HostInterface, ADragGoesOnWhenTheViewChangesItsSize) {
+    startWithMark();
+    mouse(LeftDown, {100, 100});
+    moveTo({40, 130});
+    mtResize(map, 0, 0, width, height - 200);
+    frame();
+    constexpr Pixel middleOfView{width / 2, (height - 200) / 2};
+    const double smaller = (height - 200.0) / width;  // the shorter side shows as much as before
+    EXPECT_TRUE(isMarkAt((markX - 60) * smaller, (markY - 30) * smaller, middleOfView));
+    moveTo({41, 130});
+    EXPECT_TRUE(isMarkAt((markX - 60) * smaller + 1, (markY - 30) * smaller, middleOfView));
+    mouse(LeftUp, {41, 130});
 }
 
 TEST_F(HostInterface, TheViewLiesWhereTheHostPutsItAndTheMouseHitsWhatIsDrawnThere) {
@@ -210,6 +226,18 @@ TEST_F(HostInterface, AStoredCameraThatIsNonsenseLeavesAUsableOne) {
     }
 }
 
+TEST_F(HostInterface, AStartAsNearAsTheMapCanGoKeepsTheStoredDistance) {
+    start();
+    settle();
+    for (int turn = 0; turn < 3; ++turn) turnWheel(middle, 40);
+    const double nearest = camera()->userDistance();
+    ASSERT_LT(nearest, 1080);
+    start();
+    settle();
+    EXPECT_NEAR(camera()->userDistance(), nearest, 0.01);
+    EXPECT_NEAR(ConfigurationManager::sharedInstance()->getDoubleValue("camera.distance"_S), nearest, 0.01);
+}
+
 TEST_F(HostInterface, AnEditOfThePrivateStyleSheetRestylesTheRunningMap) {
     auto* engine = VectorEngineLuaStyle::sharedInstance();
     BaseString* builtInPath = engine->stylePath();
@@ -272,6 +300,38 @@ TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {
     mtUpdate(map);
     mtUpdate(nullptr);
     map = nullptr;
+}
+
+TEST_F(HostInterface, ASecondMapIsRefusedAndTheFirstGoesOn) {
+    startWithMark();
+    LoggedMessages log(LogLevel::Error);
+    EXPECT_EQ(mtCreate(nullptr, otherWindow.deviceContext, otherWindow.window), nullptr);
+    EXPECT_EQ(mtCreate(nullptr, window.deviceContext, window.window), nullptr);
+    EXPECT_EQ(log.count("There is a map already"), 2);
+    drag({100, 100}, {40, 130});
+    EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
+    drag({40, 130}, {100, 100});
+
+    end();
+    std::swap(window, otherWindow);  // docked elsewhere
+    startWithMark();
+    end();
+    std::swap(window, otherWindow);
+}
+
+TEST_F(HostInterface, TheHostsFloatingPointExceptionsAreLeftToTheHost) {
+    const unsigned before = _mm_getcsr();
+    const unsigned hosts = before & ~(_MM_MASK_INVALID | _MM_MASK_DIV_ZERO | _MM_MASK_OVERFLOW);
+    _mm_setcsr(hosts);
+    mtLibrary* const created = mtCreate(nullptr, window.deviceContext, window.window);
+    mtInit(created);
+    mtResize(created, 0, 0, width, height);
+    for (int frames = 0; frames < 100; ++frames) mtUpdate(created);
+    mtDestroy(created);
+    const unsigned after = _mm_getcsr();
+    _mm_setcsr(before);
+    EXPECT_NE(created, nullptr);
+    EXPECT_EQ(after, hosts);
 }
 
 TEST_F(HostInterface, ItsEndLeavesAContextOfTheHostsAlone) {

@@ -9,13 +9,16 @@
 bool loadGLFunctions() {
     const GLenum status = glewInit();
     // Without a window system the functions are all there, and only the window system's own are missing.
-    if (status == GLEW_OK || status == GLEW_ERROR_NO_GLX_DISPLAY) return true;
-    logError("glewInit failed: %s", reinterpret_cast<const char*>(glewGetErrorString(status)));
-    return false;
+    if (status != GLEW_OK && status != GLEW_ERROR_NO_GLX_DISPLAY) {
+        logError("glewInit failed: %s", reinterpret_cast<const char*>(glewGetErrorString(status)));
+        return false;
+    }
+    if (!GLEW_VERSION_3_3)
+        logError("The map needs OpenGL 3.3, and this is %s", reinterpret_cast<const char*>(glGetString(GL_VERSION)));
+    return GLEW_VERSION_3_3;
 }
 
 bool ChooseMSAAPixelFormat(const platform::NativeWindow& window, const PixelFormatRequest& request, int32_t& format) {
-    if (!loadGLFunctions()) return false;
     switch (platform::chooseMultisampledFormat(window, request, format)) {
         case platform::MultisampledFormat::Found:
             return true;
@@ -37,7 +40,7 @@ void RenderingContext::Destroy() {
     if (context_) platform::deleteContext(window_, std::exchange(context_, nullptr));
 }
 
-bool RenderingContext::makeCurrentContext(const platform::NativeWindow& window, int32_t format) {
+bool RenderingContext::Create(const platform::NativeWindow& window, int32_t format) {
     if (!platform::setPixelFormat(window, format)) {
         logError("SetPixelFormat failed: %S", platform::lastErrorDescription());
         return false;
@@ -48,8 +51,9 @@ bool RenderingContext::makeCurrentContext(const platform::NativeWindow& window, 
         logError("wglCreateContext failed: %S", platform::lastErrorDescription());
         return false;
     }
-    if (platform::makeCurrent(window, context_)) return true;
-    logError("wglMakeCurrent failed: %S", platform::lastErrorDescription());
+    const bool isCurrent = platform::makeCurrent(window, context_);
+    if (!isCurrent) logError("wglMakeCurrent failed: %S", platform::lastErrorDescription());
+    if (isCurrent && loadGLFunctions()) return true;
     Destroy();
     return false;
 }
@@ -61,7 +65,7 @@ bool RenderingContext::CreateImpl(Window* window, const WindowSettings& settings
         logError("ChoosePixelFormat failed: %S", platform::lastErrorDescription());
         return false;
     }
-    if (!makeCurrentContext(window->native(), format)) return false;
+    if (!Create(window->native(), format)) return false;
 
     if (!isFormatKnown && request.samples >= 4) {
         if (ChooseMSAAPixelFormat(window->native(), request, format)) {
@@ -72,10 +76,6 @@ bool RenderingContext::CreateImpl(Window* window, const WindowSettings& settings
             return false;
         }
         logWarning("Failed to find a pixel format with MSAA enabled");
-    }
-    if (!loadGLFunctions()) {
-        Destroy();
-        return false;
     }
     platform::describePixelFormat(window->native(), request);
     return true;
@@ -90,12 +90,5 @@ bool RenderingContext::Create(Window* window, const WindowSettings& settings, Pi
     }
     if (OGLContext::setCurrentContext(make<OGLContext>(window->native(), context_, OGLContext::Borrowed))) return true;
     logError("Failed to register the thread's OpenGL context");
-    return false;
-}
-
-bool RenderingContext::Create(const platform::NativeWindow& window, int32_t format) {
-    if (!makeCurrentContext(window, format)) return false;
-    if (loadGLFunctions()) return true;
-    Destroy();
     return false;
 }

@@ -19,7 +19,7 @@ public:
     /// On a window of ours, which may be made anew on the way. On success `format` is the format's number and the
     /// request holds what it offers: one sample where the system has no more. The calling thread uses the context.
     bool Create(Window* window, const WindowSettings& settings, PixelFormatRequest& request, int32_t& format);
-    /// On the host's window, with a known format.
+    /// On any window, with a known format. The context is current from then on.
     bool Create(const platform::NativeWindow& window, int32_t format);
     void Destroy();
 
@@ -33,15 +33,14 @@ public:
 private:
     bool CreateImpl(Window* window, const WindowSettings& settings, PixelFormatRequest& request, bool isFormatKnown,
                     int32_t& format);
-    bool makeCurrentContext(const platform::NativeWindow& window, int32_t format);
 
     platform::NativeWindow window_;
     platform::GLContext context_ = nullptr;
     bool ownsContext_ = true;
 };
 
-/// Finds a format with the request's samples. What can't be found leaves `format` alone.
+/// Finds a format with the request's samples, while a context is current. What can't be found leaves `format` alone.
 bool ChooseMSAAPixelFormat(const platform::NativeWindow& window, const PixelFormatRequest& request, int32_t& format);
 
-/// Loads the functions of OpenGL for the current context.
+/// Loads the functions of OpenGL for the current context. False, with a line in the log, where it is older than 3.3.
 bool loadGLFunctions();

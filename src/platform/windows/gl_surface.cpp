@@ -149,9 +149,14 @@ MultisampledFormat chooseMultisampledFormat(const NativeWindow& window, const Pi
 }
 
 bool setPixelFormat(const NativeWindow& window, int32_t format) {
+    const int own = GetPixelFormat(contextOf(window));
     PIXELFORMATDESCRIPTOR descriptor{};
-    DescribePixelFormat(contextOf(window), format, sizeof descriptor, &descriptor);
-    return SetPixelFormat(contextOf(window), format, &descriptor);
+    DescribePixelFormat(contextOf(window), own ? own : format, sizeof descriptor, &descriptor);
+    if (!own) return SetPixelFormat(contextOf(window), format, &descriptor);
+    constexpr DWORD needed = PFD_DRAW_TO_WINDOW | PFD_SUPPORT_OPENGL | PFD_DOUBLEBUFFER;
+    if ((descriptor.dwFlags & needed) == needed && descriptor.iPixelType == PFD_TYPE_RGBA) return true;
+    SetLastError(ERROR_INVALID_PIXEL_FORMAT);
+    return false;
 }
 
 bool describePixelFormat(const NativeWindow& window, PixelFormatRequest& format) {

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cfenv>
+
+namespace platform {
+
+/// While it lives, its thread computes as a C++ program does by default: rounding to the nearest, and without faults.
+/// Hosts in other languages often have a comparison with NaN or a division by zero end in an exception.
+class DefaultFloatingPoint {
+public:
+    DefaultFloatingPoint();
+    ~DefaultFloatingPoint() { std::fesetenv(&before_); }
+    DefaultFloatingPoint(const DefaultFloatingPoint&) = delete;
+    DefaultFloatingPoint& operator=(const DefaultFloatingPoint&) = delete;
+
+private:
+    std::fenv_t before_;
+};
+
+}  // namespace platform
