@@ -5,7 +5,7 @@
 #include "core/threads/BaseTimer.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/styledShapes.h"
-#include "vectordata/server/areaShapes.h"
+#include "vectordata/tileclient/areaShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VectorEnginePointData.h"

@@ -7,7 +7,7 @@
 #include "core/text/BaseMutableString.h"
 #include "core/threads/BaseTimer.h"
 #include "geography/tiles/TileCubic.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectorengine/data/VectorEngineTextData.h"
 
 namespace {

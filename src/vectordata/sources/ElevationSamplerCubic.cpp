@@ -9,10 +9,10 @@
 #include "geography/polygons/BasePolygonClipping.h"
 #include "geography/polygons/PolygonRaster.h"
 #include "geography/tiles/TileCubic.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordata/sources/elevationTiles.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 namespace {
 

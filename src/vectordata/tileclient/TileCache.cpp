@@ -1,4 +1,4 @@
-#include "vectordata/server/TileCache.h"
+#include "vectordata/tileclient/TileCache.h"
 
 #include <sqlite3.h>
 
@@ -12,7 +12,7 @@
 #include "core/text/Format.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/BaseDate.h"
-#include "vectordata/server/tileMessages.h"
+#include "vectordata/tileclient/tileMessages.h"
 
 namespace {
 

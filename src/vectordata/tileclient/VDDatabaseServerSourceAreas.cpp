@@ -9,10 +9,10 @@
 #include "core/text/Format.h"
 #include "core/values/BaseDate.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDCacheAreasSettings.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
-#include "vectordata/server/areaShapes.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/areaShapes.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "vectordata/server/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 
 #include "core/text/Format.h"
 

@@ -4,9 +4,9 @@
 
 #include "core/logging/log.h"
 #include "geography/tiles/TileAbstract.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSourcePair.h"
-#include "vectordata/server/tileMessages.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/tileMessages.h"
 
 void VDDatabaseServerSource::tileIsDamaged(TileAbstract* tile) {
     if (tile->getLod() > TileCache::deepestLevel) return;

@@ -1,4 +1,4 @@
-#include "vectordata/server/CompactNumberSet.h"
+#include "vectordata/tileclient/CompactNumberSet.h"
 
 #include <algorithm>
 

@@ -5,9 +5,9 @@
 
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSourcePair.h"
-#include "vectordata/server/tileMessages.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/tileMessages.h"
 
 void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;

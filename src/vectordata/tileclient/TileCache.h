@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "core/sql/SQLWrapper.h"
-#include "vectordata/server/CompactNumberSet.h"
+#include "vectordata/tileclient/CompactNumberSet.h"
 
 /// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the
 /// current tag, and which areas needed which.

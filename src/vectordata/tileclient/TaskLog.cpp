@@ -1,4 +1,4 @@
-#include "vectordata/server/TaskLog.h"
+#include "vectordata/tileclient/TaskLog.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/values/LockedObjectSlot.h"
-#include "vectordata/server/areaShapes.h"
+#include "vectordata/tileclient/areaShapes.h"
 
 class NotificationMessage;
 class SQLWrapper;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 /// Two tile-server sources of one map as a single source: the primary one fetches the tiles in view and keeps all
 /// tiles, the secondary one fetches large areas as macro tiles and hands their contents over.

@@ -7,9 +7,9 @@
 #include "core/remote/RemoteClass.h"
 #include "core/text/Format.h"
 #include "geography/tiles/TileCubic.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDCacheAreasSettings.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "core/io/BaseFile.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/bytesOf.h"
-#include "vectordata/server/TileCache.h"
+#include "vectordata/tileclient/TileCache.h"
 #include "writer/VectorDatabaseWriter.h"
 
 namespace {

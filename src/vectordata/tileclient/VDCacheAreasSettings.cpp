@@ -1,4 +1,4 @@
-#include "vectordata/server/VDCacheAreasSettings.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
 
 #include <cmath>
 

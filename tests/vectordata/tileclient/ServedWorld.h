@@ -17,9 +17,9 @@
 #include "geography/tiles/TileCubic.h"
 #include "server/TileService.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
-#include "vectordata/server/VDCacheAreasSettings.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
-#include "vectordata/server/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 
 class StraightRoute final : public Object<"StraightRoute">, public RouteOutline {
 public:

@@ -6,8 +6,8 @@
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
-#include "vectordata/server/ServerTaskQueue.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordata/tileclient/ServerTaskQueue.h"
 
 class CompactNumberSet;
 class CubicTilesInViewFinder;

@@ -8,8 +8,8 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileCubic.h"
 #include "platform/clock.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 namespace {

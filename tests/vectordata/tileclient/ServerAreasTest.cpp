@@ -13,8 +13,8 @@
 #include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
 #include "geography/geodesy/GeoCalculus.h"
-#include "vectordata/server/CompactNumberSet.h"
-#include "vectordata/server/tileMessages.h"
+#include "vectordata/tileclient/CompactNumberSet.h"
+#include "vectordata/tileclient/tileMessages.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // What a source does by the clock: saving, taking up what has failed, and keeping the caches within their limit.
 #include "communication/BaseConnectivityManager.h"
 #include "core/io/LowDiskSpaceMonitor.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
     refreshStalledAreas();

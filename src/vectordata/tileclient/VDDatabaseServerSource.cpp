@@ -1,5 +1,5 @@
 // The source's life, the loop of its thread, and the tiles in its cache.
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 #include "communication/BaseConnectivityManager.h"
 #include "communication/URLHelper.h"
@@ -12,9 +12,9 @@
 #include "core/threads/logExceptions.h"
 #include "platform/clock.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
-#include "vectordata/server/TaskLog.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/TaskLog.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 
 namespace {
 

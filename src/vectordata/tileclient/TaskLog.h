@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/io/BaseFile.h"
-#include "vectordata/server/ServerTaskQueue.h"
+#include "vectordata/tileclient/ServerTaskQueue.h"
 
 /// What a tile-server source did and what the server answered, a line of tab-separated columns for each task. Beside
 /// it lies the cache as it was before, so that the same tasks can be run again without the server.

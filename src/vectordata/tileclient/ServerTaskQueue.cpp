@@ -1,4 +1,4 @@
-#include "vectordata/server/ServerTaskQueue.h"
+#include "vectordata/tileclient/ServerTaskQueue.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,4 +1,4 @@
-#include "vectordata/server/areaShapes.h"
+#include "vectordata/tileclient/areaShapes.h"
 
 #include <algorithm>
 #include <tuple>
@@ -6,8 +6,8 @@
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/polygons/BasePolygonClipping.h"
 #include "geography/tiles/TileCubic.h"
-#include "vectordata/server/TileCache.h"
-#include "vectordata/server/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 namespace {
 

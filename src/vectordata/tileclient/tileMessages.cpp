@@ -1,7 +1,7 @@
-#include "vectordata/server/tileMessages.h"
+#include "vectordata/tileclient/tileMessages.h"
 
 #include "core/logging/BaseException.h"
-#include "vectordata/server/CompactNumberSet.h"
+#include "vectordata/tileclient/CompactNumberSet.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 
 namespace {
