@@ -1,6 +1,7 @@
 #include "vectordata/filters/VDNotamFilter.h"
 
 #include <cmath>
+#include <limits>
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
@@ -75,11 +76,11 @@ void registerReportCallbacks() {
 }
 
 void registerNotamCallbacks() {
-    const SelectedFields<Aero::Notam> validity(Array("startvalidity"_S, "endvalidity"_S));
+    const SelectedFields<Aero::Notam> validity(Array("startvalidity"_S, "endvalidity"_S, "estimation"_S));
     registerValidityCallbacks("Aero.Notam", [validity](BaseBuffer* feature) {
         const Aero::Notam* notam = validity.decode(feature);
-        return state.window.get().classify(static_cast<double>(notam->startvalidity),
-                                           static_cast<double>(notam->endvalidity));
+        return VDNotamFilter::classifyValidity(static_cast<int64_t>(notam->startvalidity),
+                                               static_cast<int64_t>(notam->endvalidity), notam->estimation);
     });
 
     const SelectedFields<Aero::Notam> aerodrome(Array("mode"_S, "runway_paved"_S, "runway_length"_S));
@@ -100,8 +101,9 @@ VDNotamFilter::VDNotamFilter() {
                      "pavedRunwayOnly"_S, "runwaysFilter"_S});
 }
 
-Activeness VDNotamFilter::classifyValidity(int64_t start, int64_t end) {
-    return state.window.get().classify(static_cast<double>(start), static_cast<double>(end));
+Activeness VDNotamFilter::classifyValidity(int64_t start, int64_t end, bool isEndEstimated) {
+    constexpr double never = std::numeric_limits<double>::infinity();
+    return state.window.get().classify(static_cast<double>(start), isEndEstimated ? never : static_cast<double>(end));
 }
 
 void VDNotamFilter::settingsChanged() {

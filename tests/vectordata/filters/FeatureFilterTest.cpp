@@ -105,10 +105,13 @@ TEST_F(FeatureFilter, TheSheetLearnsWhetherANotamHoldsInTheChosenTime) {
     useStyles("['Aero.Notam'] = " + byValidity + ", ['Aero.Snowtam'] = " + byValidity);
     constexpr int64_t hour = 3600;
     const auto now = static_cast<int64_t>(BaseDate::currentTime());
-    const auto notam = [&](int64_t from, int64_t to) {
-        return styledAs("Aero.Notam"_S, Dict("startvalidity"_S, now + from, "endvalidity"_S, now + to));
+    const auto notam = [&](int64_t from, int64_t to, bool isEstimated = false) {
+        return styledAs("Aero.Notam"_S,
+                        Dict("startvalidity"_S, now + from, "endvalidity"_S, now + to, "estimation"_S, isEstimated));
     };
     EXPECT_EQ(notam(-hour, hour), "active");
+    EXPECT_EQ(notam(-2 * hour, -hour, true), "active") << "until it is replaced or cancelled";
+    EXPECT_EQ(notam(hour, 2 * hour, true), "inactive");
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 23 * hour)), "active");
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 25 * hour)), "expired");
 

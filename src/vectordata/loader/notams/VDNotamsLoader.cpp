@@ -21,10 +21,11 @@ constexpr int32_t activatesAirspaces = 3;      ///< in place of an `Activeness`
 
 /// The entries that tell when a message counts.
 BaseDictionary* periodEntries(uint64_t start, uint64_t end, bool isEstimated = false) {
-    const int32_t activeness = VDNotamFilter::classifyValidity(static_cast<int64_t>(start), static_cast<int64_t>(end));
+    const int32_t activeness =
+        VDNotamFilter::classifyValidity(static_cast<int64_t>(start), static_cast<int64_t>(end), isEstimated);
     return Dict("detailed_periods"_S, formatted("[[%u, %u]]", start, end),  //
                 "Validity"_S, validityText(start, end, isEstimated),        //
-                "icon"_S, notamIcon(start, end),                            //
+                "icon"_S, notamIcon(start, end, isEstimated),               //
                 "kNotamCurrentlyActive"_S, activeness);
 }
 
@@ -97,9 +98,9 @@ BaseString* nameOfAreaTable(BaseDictionary* metadata) {
 
 }  // namespace
 
-BaseImage* notamIcon(uint64_t start, uint64_t end) {
-    auto* style =
-        findStyleForProtobuf("Aero.Notam"_S, Dict("startvalidity"_S, start, "endvalidity"_S, end, "code23"_S, "LA"_S));
+BaseImage* notamIcon(uint64_t start, uint64_t end, bool isEndEstimated) {
+    auto* style = findStyleForProtobuf("Aero.Notam"_S, Dict("startvalidity"_S, start, "endvalidity"_S, end,
+                                                            "estimation"_S, isEndEstimated, "code23"_S, "LA"_S));
     if (!style || !style->file()) return nullptr;
     const auto [r, g, b, a] = style->color();
     return BaseImage::recoloredImageWithResource(style->file(), BaseColor::colorWithRGBA(r, g, b, a), nullptr, nullptr);

@@ -23,4 +23,4 @@ private:
 };
 
 /// The sign that the map has for a NOTAM which is valid in that time; null where it shows none.
-BaseImage* notamIcon(uint64_t start, uint64_t end);
+BaseImage* notamIcon(uint64_t start, uint64_t end, bool isEndEstimated);
