@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr double requestTimeout = 15;     // seconds
-constexpr double databaseTimeout = 1800;  // the next poll goes on with what has come by then
+/// Seconds. Of a whole database the next poll goes on with what has come by then.
+constexpr double longestTransfer = 1800;
 constexpr BaseString* checksumKey = "notam_update_cksum"_S;
 
 BaseString* notamTableOf(SQLWrapper* database) {
@@ -148,7 +148,7 @@ bool VDNotamsSource::poll() {
         url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
     BaseDictionary* answer = nullptr;
     const auto ask = [&] {
-        answer = cast<BaseDictionary>(JSONParser::parseJSON(newRequest(requestTimeout)->sendGetRequest(url), false));
+        answer = cast<BaseDictionary>(JSONParser::parseJSON(newRequest()->sendGetRequest(url), false));
         return answer != nullptr;
     };
     if (!whileDownloading(ask)) {
@@ -177,9 +177,9 @@ void VDNotamsSource::redrawAsOfNow() {
         NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, listener->getObject()), this);
 }
 
-BaseCurlHttpRequest* VDNotamsSource::newRequest(double timeout) {
+BaseCurlHttpRequest* VDNotamsSource::newRequest() {
     auto* request = make<BaseCurlHttpRequest>();
-    request->setTimeout(timeout);
+    request->setTimeout(longestTransfer);
     request->setLongestSilence(longestSilence);
     request->abortWhen([this] { return isStopping_ || !isHeldByOthers(); });
     return request;
@@ -198,8 +198,8 @@ bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
     BaseString* download = formatted("%S.tmp", path_.get());
     BaseString* journal = formatted("%S-journal", download);  // of an earlier download, if a crash has left it
     if (BaseFile::fileExistsAtPath(journal) && !BaseFile::deleteFile(journal)) return false;
-    if (!newRequest(databaseTimeout)
-             ->downloadToFile(file->stringForKey("url"_S, ""_S), download, file->stringForKey("checksum"_S, ""_S)))
+    if (!newRequest()->downloadToFile(file->stringForKey("url"_S, ""_S), download,
+                                      file->stringForKey("checksum"_S, ""_S)))
         return false;
     if (!markDownloadedDatabase(file, download)) {
         BaseFile::deleteFile(download);
@@ -216,7 +216,7 @@ bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
 
 bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
     if (!tableName_) return true;  // nothing to change before the first database, which the list may still bring
-    BaseBuffer* bytes = newRequest(requestTimeout)->sendGetRequest(file->stringForKey("url"_S, ""_S));
+    BaseBuffer* bytes = newRequest()->sendGetRequest(file->stringForKey("url"_S, ""_S));
     if (!bytes || !BaseMD5::md5HexOfBuffer(bytes)->isEqual(file->stringForKey("checksum"_S))) return false;
     auto* updates = parseProtobufMessage<Aero::NotamUpdates>(bytes);
 

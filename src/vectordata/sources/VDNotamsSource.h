@@ -46,7 +46,7 @@ private:
     /// Null where the next poll must bring a whole database.
     BaseString* lastAppliedChecksum();
     void redrawAsOfNow();
-    BaseCurlHttpRequest* newRequest(double timeout);
+    BaseCurlHttpRequest* newRequest();
     /// Tells the host that the network is in use meanwhile. Work that throws has failed.
     bool whileDownloading(const std::function<bool()>& work);
     // Of an entry in the service's list.
