@@ -1,7 +1,9 @@
 #include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 
+#include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
 #include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderUserDatabase;
@@ -62,10 +64,23 @@ bool Loader::open(BaseString* path) {
     SQLWrapper* file =
         SQLWrapper::openWithCreationQuery(path, SQLMode::KeepDamagedFile | SQLMode::Keep8Statements, creationScript);
     if (!file) return false;
+    path_ = path;
+    use(file);
+    for (BaseString* name : {"kCustomWaypointsUpdated"_S, "kCustomAirspacesUpdated"_S})
+        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { openPresentFile(); });
+    return true;
+}
+
+void Loader::use(SQLWrapper* file) {
     file->executeQuery(searchIndexes);
     moveIdsOfUserRows(file);
     useDatabase(file);
-    return true;
+}
+
+void Loader::openPresentFile() {
+    BaseAutoreleaseInstance pool;
+    if (!BaseFile::fileExistsAtPath(path_)) return;  // to open it would make an empty one
+    if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
 }
 
 BaseString* Loader::columnList() {

@@ -250,6 +250,20 @@ TEST(UserWaypointFile, IsNeverWiped) {
     EXPECT_STREQ(loader->customCategoryName(0)->utf8(), "Huts");
 }
 
+TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    BaseString *path = str(folder.path("user.db")), *other = str(folder.path("other.db"));
+    plainFile(path, "INSERT INTO waypoints(waypoint_id, custom) VALUES ('OLD', 1)");
+    plainFile(other, "INSERT INTO waypoints(waypoint_id, custom) VALUES ('NEW', 1)")->close();
+    auto* loader = make<WaypointsLoaderUserDatabase>();
+    ASSERT_TRUE(loader->open(path));
+    ASSERT_TRUE(BaseFile::movePath(other, path));
+    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
+    EXPECT_EQ(loader->searchText("NEW"_S, 0, nullptr, {})->count(), 1u);
+}
+
 TEST(UserWaypointFile, KeepsWhatWasStoredThroughAKill) {
     int32_t known = 0;
     killWhileWriting(

@@ -67,16 +67,21 @@ LegacyAirspacesLoader::LegacyAirspacesLoader(BaseString* path, Type type, uint16
       filter_(makeRetained<VDAirspacesFilter>(false)),
       outlines_(makeRetained<BaseCache>(cachedOutlines, decodeOutline)) {
     ensureAeroMessagesRegistered();
-    for (auto* name : {"kCustomAirspacesUpdated"_S, "kVDAirspaceFilterChanged"_S})
-        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { postLoaderUpdated(); });
+    NotificationCenter::subscribe(this, "kVDAirspaceFilterChanged"_S,
+                                  [this](NotificationMessage&) { postLoaderUpdated(); });
+    NotificationCenter::subscribe(this, "kCustomAirspacesUpdated"_S, [this](NotificationMessage&) {
+        openSource();  // there may be another file in its place
+        postLoaderUpdated();
+    });
     registerPayloadGetter(this);
 }
 
 LegacyAirspacesLoader::~LegacyAirspacesLoader() = default;
 
 bool LegacyAirspacesLoader::openSource() {
+    BaseAutoreleaseInstance pool;
     SQLWrapper* database = SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared);
-    database_.set(database);
+    if (database) database_.set(database);  // else the last one is still better than none
     return database != nullptr;
 }
 

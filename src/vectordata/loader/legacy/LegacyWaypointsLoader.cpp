@@ -96,7 +96,8 @@ LegacyWaypointsLoader::LegacyWaypointsLoader(BaseString* path, Type type)
     NotificationCenter::subscribe(this, "kVDWaypointFilterChanged"_S, [this](NotificationMessage& message) {
         if (message.sender() == filter_.get()) postLoaderUpdated();
     });
-    NotificationCenter::subscribe(this, "kCustomWaypointsUpdated"_S, &LegacyWaypointsLoader::waypointsUpdated);
+    for (BaseString* name : {"kCustomWaypointsUpdated"_S, "kCustomAirspacesUpdated"_S})  // one file has both
+        NotificationCenter::subscribe(this, name, &LegacyWaypointsLoader::waypointsUpdated);
 }
 
 LegacyWaypointsLoader::~LegacyWaypointsLoader() = default;

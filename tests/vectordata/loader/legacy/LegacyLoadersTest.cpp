@@ -216,6 +216,22 @@ TEST_F(PlainAirspaces, ChangesOfFileAndFilterAreFollowedAndDamagedZonesLeftOut) 
     EXPECT_THAT(idsIn(load(loader, tile)), IsEmpty());
 }
 
+TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
+    addBox("old", here);
+    PlainWaypointFile other(str(folder.path("other.db")));
+    for (const char* name : {"first", "new"})
+        other.addZone(name, AirspaceType::C, PlainWaypointFile::boxAround(here, 0.1, 0.1));
+    EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1));
+    ASSERT_TRUE(BaseFile::movePath(other.path, file.path));
+    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2));
+    EXPECT_STREQ(orEmpty(payloadOf(2))->stringForKey("zone_name"_S, ""_S)->utf8(), "new");
+
+    ASSERT_TRUE(BaseFile::deleteFile(file.path));
+    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2)) << "out of reach is not gone";
+}
+
 TEST_F(PlainAirspaces, APayloadHasTheTextsAndAPictureOfTheOutline) {
     file.addZone("Wedge", AirspaceType::D, {{0, 58.5}, {10, 58.5}, {0, 61.5}});
     EXPECT_FALSE(payloadOf(2));
