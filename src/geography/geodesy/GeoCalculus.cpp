@@ -95,9 +95,10 @@ double angleBetween(const Vector& a, const Vector& b) {
 struct LocalAxes {
     Vector east, north;
 
+    /// At a pole, those of longitude 0.
     explicit LocalAxes(const Vector& point) {
         const double toAxis = std::hypot(point.x, point.y);
-        east = {-point.y / toAxis, point.x / toAxis, 0};
+        east = toAxis > 0 ? Vector{-point.y / toAxis, point.x / toAxis, 0} : Vector{0, 1, 0};
         north = point.cross(east);
     }
 };

@@ -459,6 +459,7 @@ TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
 // The user's list of areas
 
 TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
+    constexpr BaseGeoPoint pole{0, 90};
     auto* changes = make<Heard>("kVDUserCachedAreaListChanged"_S);
     auto* settings = VDCacheAreasSettings::shared();
     const auto names = [&] {
@@ -469,11 +470,12 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     keep("007"_S, zurich, 1000);
     keep("7"_S, lima, 1000);
     keep("7"_S, sydney, 5000);
+    keep("Pole"_S, pole, 5000);
     keep("nowhere"_S, {});
     keep("no size"_S, lima, std::nan(""));
     auto* route = make<StraightRoute>("Trip"_S, zurich, lima);
     NotificationCenter::notify("route_did_save"_S, Dict("route"_S, route));
-    EXPECT_EQ(names(), "007 | 7");
+    EXPECT_EQ(names(), "007 | 7 | Pole");
 
     UnitVectorPolygon* line = unitVectorsOf(route->getWaypointsPolygon());
     settings->addOrUpdateRouteNeighborhood(1, "Old"_S, line, 10);
@@ -481,18 +483,21 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     EXPECT_EQ(settings->getAllAreas()->dictionaryForKey("Old"_S)->doubleForKey("radius"_S), 20);
     NotificationCenter::notify("route_name_did_change"_S, Dict("route"_S, route));
     settings->removeNeighborhood("unknown"_S);
-    EXPECT_EQ(changes->all->count(), 7u);
+    EXPECT_EQ(changes->all->count(), 8u);
 
     settings = make<VDCacheAreasSettings>();  // as after a restart
-    EXPECT_EQ(names(), "007 | 7 | Trip (A-B)");
+    EXPECT_EQ(names(), "007 | 7 | Pole | Trip (A-B)");
     BaseDictionary* areas = settings->getAllAreas();
     EXPECT_EQ(areas->dictionaryForKey("Trip (A-B)"_S)->doubleForKey("radius"_S), 50'000);
-    UnitVectorPolygon* circle = VDCacheAreasSettings::polygonsOfArea(areas->dictionaryForKey("7"_S))->objectAtIndex(0);
-    EXPECT_TRUE(circle->isClosed());
-    for (const auto& point : circle->points()) {
-        double distance = 0;
-        GeoCalculus::inverseGeodeticCartesian(sydney.toCartesian(), point, &distance);
-        EXPECT_NEAR(distance, 5000, 0.1);
+    for (const auto& [name, centre] : {std::pair{"7"_S, sydney}, {"Pole"_S, pole}}) {
+        UnitVectorPolygon* circle =
+            VDCacheAreasSettings::polygonsOfArea(areas->dictionaryForKey(name))->objectAtIndex(0);
+        EXPECT_TRUE(circle->isClosed());
+        for (const auto& point : circle->points()) {
+            double distance = 0;
+            GeoCalculus::inverseGeodeticCartesian(centre.toCartesian(), point, &distance);
+            EXPECT_NEAR(distance, 5000, 0.1);
+        }
     }
 }
 
