@@ -15,7 +15,8 @@
 /// What the metadata says about the source's tiles. Replaced as a whole, so a worker sees one state of it.
 class TerrainSurfaceLoader::Layer final : public BaseObject {
 public:
-    explicit Layer(BaseDictionary* table) : rangeCheck(table), size_(gridSizeOf(table)) {
+    explicit Layer(BaseDictionary* table)
+        : rangeCheck(table), size_(gridSizeOf(table)), formerSizes_(formerGridSizesOf(table)) {
         if (!size_.isValid()) throwException("No valid raster size"_S);
     }
 
@@ -30,7 +31,7 @@ public:
     VectorEngineTextureData* heightTexture(TileCubic* tile, TileCubic* dataTile, BaseBuffer* blob, int64_t id) const {
         const int levels = tile->lod - dataTile->lod;
         const auto [width, height] = cellsUnder(tile, dataTile);
-        const auto decode = [&] { return decodeElevationTile(blob, size_); };
+        const auto decode = [&] { return decodeElevationTile(blob, size_, formerSizes_); };
         const Elevation::Tile* data = levels > 0 ? ancestors_.objectForBlob(blob, decode) : decode();
         if (!data) return nullptr;
 
@@ -82,6 +83,7 @@ private:
     }
 
     const Elevation::GridSize size_;
+    const std::vector<Elevation::GridSize> formerSizes_;
     const DecodedTileCache<Elevation::Tile> ancestors_;
 };
 

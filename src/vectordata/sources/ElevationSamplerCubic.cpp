@@ -91,7 +91,7 @@ void ElevationSamplerCubic::takeMetadata() {
     BaseAutoreleaseInstance pool;
     std::lock_guard lock(lock_);
     BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
-    Layer found{table->intForKey("max_lod"_S), gridSizeOf(table)};
+    Layer found{table->intForKey("max_lod"_S), gridSizeOf(table), formerGridSizesOf(table)};
     if (source_->isTileServerSource()) found.level = std::min(found.level, TileCache::deepestLevel);
     const bool isTerrain = objectsAreEqual(table->objectForKey("protobuf_class"_S), "Elevation.Tile"_S) &&
                            decompressionCode(table->stringForKey("compression"_S)) == BrotliCompression;
@@ -202,7 +202,7 @@ Retained<Elevation::Tile> ElevationSamplerCubic::tileWithHeights(TileCubic* tile
     lock.unlock();
 
     BaseAutoreleaseInstance pool;
-    const Retained<Elevation::Tile> loaded = loadTile(make<TileCubic>(id), layer.size);
+    const Retained<Elevation::Tile> loaded = loadTile(make<TileCubic>(id), layer);
     ++loadCount_;
 
     lock.lock();
@@ -218,10 +218,10 @@ Retained<Elevation::Tile> ElevationSamplerCubic::tileWithExtremes(TileCubic* til
     return loadTile(tile, {});
 }
 
-Elevation::Tile* ElevationSamplerCubic::loadTile(TileCubic* tile, Elevation::GridSize size) {
+Elevation::Tile* ElevationSamplerCubic::loadTile(TileCubic* tile, const Layer& layer) {
     BaseBuffer* blob = source_->getTileData(tile);
     try {
-        return blob ? decodeElevationTile(blob, size) : nullptr;
+        return blob ? decodeElevationTile(blob, layer.size, layer.formerSizes) : nullptr;
     } catch (const BaseException& damage) {
         reportDamagedTile(source_, tile, damage);
         return nullptr;

@@ -33,6 +33,7 @@ private:
     struct Layer {
         int32_t level = 0;
         Elevation::GridSize size;
+        std::vector<Elevation::GridSize> formerSizes;
     };
     struct CachedTile {
         uint64_t id;
@@ -46,7 +47,7 @@ private:
     Retained<Elevation::Tile> tileWithHeights(TileCubic* tile, const Layer& layer);
     /// Under the lock. Makes it the one that was used last.
     const CachedTile* findCached(uint64_t id, const Layer& layer);
-    Elevation::Tile* loadTile(TileCubic* tile, Elevation::GridSize size);
+    Elevation::Tile* loadTile(TileCubic* tile, const Layer& layer);
     /// False when a tile is missing.
     bool extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face, const Layer& layer);
     Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile, const Layer& layer);

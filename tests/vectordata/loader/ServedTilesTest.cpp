@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "../server/ServedWorld.h"
+#include "../tileclient/ServedWorld.h"
 #include "core/threads/BaseTimer.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
 #include "vectordata/loader/tables/VectorDatabaseLoader.h"
@@ -42,6 +42,23 @@ TEST_F(ServedTiles, ALoaderThatOpensBeforeTheServerHasAnsweredHearsOfTheTileAndD
     EXPECT_EQ(heard->all->lastObject()->objectForKey("source"_S), loader.get());
     NotificationCenter::unsubscribe(heard, "kMsgVectorTileUpdated"_S);
     heard->all->removeAllObjects();
+}
+
+TEST_F(ServedTiles, ThoseOfTheLastEditionAreDrawnThoughTheNewOneIsCompressedOtherwise) {
+    lookAt(zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    stop();
+    server.setFault("/tiles/get_tiles", Fault::Unavailable);
+    service.publish(
+        0, TileLayer::fromTiles(
+               "packed", {{"data_structure", "\"cubic_tile\""}, {"max_lod", "3"}, {"compression", "\"zlib\""}}, {}));
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return source->getMetadata()->dictionaryForKey("tiles"_S)->containsKey("compression"_S); }));
+    const auto loader = makeRetained<VectorDatabaseLoader>(source.get(), VEDataKind::kOSM);
+    ASSERT_TRUE(loader->openSource());
+    BaseAutoreleaseInstance pool;
+    EXPECT_EQ(orEmpty(loader->loadTile(tileAt(zurich)))->count(), 1u);
 }
 
 TEST_F(ServedTiles, TheOverlayFollowsATileThatDoesNotExistUpToTheOneThatIsDrawn) {

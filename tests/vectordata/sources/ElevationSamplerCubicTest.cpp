@@ -11,6 +11,7 @@
 #include "geography/elevation/ElevationVector.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/sources/VDLocalDatabaseSource.h"
+#include "vectordata/sources/tileFormats.h"
 #include "writer/VectorDatabaseWriter.h"
 
 namespace {
@@ -82,8 +83,13 @@ TEST_F(CubicElevation, TheLastTilesStayDecodedUntilTheSourceReplacesThem) {
 
 TEST_F(CubicElevation, ANewEditionMayHaveOtherGridsAndLevels) {
     ASSERT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 803);
-    source->describe(elevationTable(8, 6));
-    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), invalidElevation) << "the tile has the old grid";
+    source->describe(elevationTable(16, 6));
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), invalidElevation) << "the tile has another grid";
+    BaseDictionary* table = elevationTable(8, 6);
+    addFormerFormats(table, elevationTable(4, 6));
+    source->describe(table);
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 803) << "until its successor is there";
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.3, 0.3)), 601);
     source->store(tile, elevationBlob(8, [](int x, int y) { return 3000 + x + 100 * y; }));
     EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 3707);
 

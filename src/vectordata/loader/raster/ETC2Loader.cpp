@@ -80,7 +80,7 @@ VectorEngineTextureData* ETC2Loader::makeTexture(const Layer& layer, TileCubic* 
 }
 
 Record ETC2Loader::ownTexture(const Layer& layer, TileCubic* tile) {
-    return decodeTile(tile, [&](BaseBuffer* blob) { return textureIn(decompressOrThrow(blob, layer.compression)); });
+    return decodeTile(tile, [&](BaseBuffer* blob) { return layer.blobs.decode(blob, textureIn); });
 }
 
 Record ETC2Loader::textureForTile(const Layer& layer, TileCubic*& tile) {
@@ -88,7 +88,12 @@ Record ETC2Loader::textureForTile(const Layer& layer, TileCubic*& tile) {
     if (texture) return texture;
 
     const auto decodeOnce = [&](BaseBuffer* blob) {
-        return textureIn(ancestors_.objectForBlob(blob, [&] { return decompressOrThrow(blob, layer.compression); }));
+        return textureIn(ancestors_.objectForBlob(blob, [&] {
+            return layer.blobs.decode(blob, [](BaseBuffer* content) {
+                textureIn(content);
+                return content;
+            });
+        }));
     };
     const bool hasAncestor = layer.tileRangeFilter.loadFromNearest(tile->parent(), [&](TileCubic* ancestor) {
         const Record whole = decodeTile(ancestor, decodeOnce);

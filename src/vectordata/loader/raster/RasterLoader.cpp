@@ -59,10 +59,7 @@ bool hasXn3Files() {
 }
 
 RasterLoader::Layer::Layer(BaseDictionary* table, BaseString* key)
-    : tileRangeFilter(table),
-      compression(decompressionCode(table->stringForKey("compression"_S))),
-      rasterLayerKey(key),
-      surfaceKey(formatted("%S.surface", key)) {}
+    : tileRangeFilter(table), blobs(table), rasterLayerKey(key), surfaceKey(formatted("%S.surface", key)) {}
 
 RasterLoader::RasterLoader(VDDatabaseSourceAbstract* source, Type type)
     : VectorDatabaseLoader(source, type), rasterKindName_(rasterKindNameOf(type)) {}

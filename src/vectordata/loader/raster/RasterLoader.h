@@ -2,7 +2,7 @@
 
 #include "vectordata/loader/DecodedTileCache.h"
 #include "vectordata/loader/tables/VectorDatabaseLoader.h"
-#include "vectordata/sources/damagedTiles.h"
+#include "vectordata/sources/tileFormats.h"
 
 class BaseImage;
 class VectorEngineTextureData;
@@ -27,7 +27,7 @@ protected:
         Layer(BaseDictionary* table, BaseString* key);
 
         const TileRangeCheck tileRangeFilter;
-        const CompressionCode compression;
+        const BlobCompressions blobs;
         const Retained<BaseString> rasterLayerKey, surfaceKey;
     };
 

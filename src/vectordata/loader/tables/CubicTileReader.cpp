@@ -2,7 +2,7 @@
 #include "core/text/Format.h"
 #include "vectordata/loader/tables/TableReader.h"
 #include "vectordata/loader/tables/VectorTileBuilder.h"
-#include "vectordata/sources/damagedTiles.h"
+#include "vectordata/sources/tileFormats.h"
 
 namespace {
 
@@ -24,7 +24,8 @@ BaseDictionary* readClassNames(const TableReader::Table& table) {
 /// Draws a tile from its own row, or else from that of its nearest ancestor that has one.
 class CubicTileReader final : public TableReader {
 public:
-    explicit CubicTileReader(const Table& table) : TableReader(table), classNames_(readClassNames(table)) {}
+    explicit CubicTileReader(const Table& table)
+        : TableReader(table), blobs_(table.metadata), classNames_(readClassNames(table)) {}
 
     void read(const TileJob& job) const override {
         rangeCheck_.loadFromNearest(job.tile, [&](TileCubic* dataTile) {
@@ -40,11 +41,14 @@ public:
 
 private:
     void readCubicTile(const TileJob& job, BaseBuffer* blob, bool isOfAncestor) const {
-        const auto decode = [&] { return make<VectorTileContent>(decompressOrThrow(blob, compression_)); };
+        const auto decode = [&] {
+            return blobs_.decode(blob, [](BaseBuffer* content) { return make<VectorTileContent>(content); });
+        };
         VectorTileContent* content = isOfAncestor ? ancestors_.objectForBlob(blob, decode) : decode();
         VectorTileBuilder(job, resultKey_, classNames_).buildVectorTile(content, isOfAncestor);
     }
 
+    const BlobCompressions blobs_;
     const Retained<BaseDictionary> classNames_;
     const DecodedTileCache<VectorTileContent> ancestors_;
 };

@@ -1,0 +1,32 @@
+#include "vectordata/sources/tileFormats.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr BaseString* formerFormatsKey = "formerFormats"_S;
+
+BaseDictionary* formatOf(BaseDictionary* tableMetadata) {
+    return BaseDictionary::dictionaryWithKeysOfDictionary(tableMetadata, {"compression"_S, "raster_size"_S});
+}
+
+}  // namespace
+
+BaseArray* tileFormatsOf(BaseDictionary* tableMetadata) {
+    auto* formats = Array(formatOf(tableMetadata));
+    formats->addObjectsFromArray(tableMetadata->arrayForKey(formerFormatsKey));
+    return formats;
+}
+
+void addFormerFormats(BaseDictionary* tableMetadata, BaseDictionary* replaced) {
+    BaseArray* formats = tileFormatsOf(orEmpty(replaced));
+    formats->removeObject(formatOf(tableMetadata));
+    if (replaced && formats->count() > 0) tableMetadata->setObjectForKey(formats, formerFormatsKey);
+}
+
+BlobCompressions::BlobCompressions(BaseDictionary* tableMetadata) {
+    for (auto* format : ItemsOf<BaseDictionary>(tileFormatsOf(tableMetadata))) {
+        const CompressionCode code = decompressionCode(format->stringForKey("compression"_S));
+        if (std::ranges::find(codes_, code) == codes_.end()) codes_.push_back(code);
+    }
+}
