@@ -1,6 +1,9 @@
 #include "server/HttpServer.h"
 
+#include <algorithm>
+#include <chrono>
 #include <optional>
+#include <thread>
 
 #include "communication/SocketTCPServerListener.h"
 #include "core/text/Format.h"
@@ -45,7 +48,11 @@ void writeResponse(SocketTCPServerConnection& stream, const Response& response) 
                         " Status\r\nContent-Length: " + std::to_string(response.body.size()) +
                         "\r\nConnection: close\r\n" + response.headers + "\r\n";
     bytes.append(response.body, 0, response.sentBytes);
-    stream.writeIO(bytes.data(), bytes.size());
+    const std::size_t pieceCount = response.secondsToSend > 0 ? 10 : 1, longestPiece = bytes.size() / pieceCount + 1;
+    for (std::size_t sent = 0; sent < bytes.size(); sent += longestPiece) {
+        if (!stream.writeIO(bytes.data() + sent, std::min(longestPiece, bytes.size() - sent))) return;
+        std::this_thread::sleep_for(std::chrono::duration<double>(response.secondsToSend / pieceCount));
+    }
 }
 
 class Listener final : public SocketTCPServerListener {

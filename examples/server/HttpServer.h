@@ -27,6 +27,7 @@ public:
         std::string body = {};
         std::string headers = {};                   ///< further lines, each with its "\r\n"
         std::size_t sentBytes = std::string::npos;  ///< of the body, before the connection breaks
+        double secondsToSend = 0;                   ///< in small pieces, as over a slow link
     };
     /// Runs in a pool of its own. What it throws is logged, and answered with status 500.
     using Handler = std::function<Response(const Request&)>;

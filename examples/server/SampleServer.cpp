@@ -23,6 +23,7 @@ Response answerWithFault(Fault fault, const HttpServer::Handler& handler, const 
     Response response = handler(request);
     if (fault == Fault::WrongBytes && !response.body.empty()) response.body[response.body.size() / 2] ^= 1;
     if (fault == Fault::BrokenLink) response.sentBytes = response.body.size() / 2;
+    if (fault == Fault::SlowLink) response.secondsToSend = 2;
     return response;
 }
 

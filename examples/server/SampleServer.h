@@ -18,6 +18,7 @@ public:
         WebPage,      ///< status 200 with HTML, as from a hotel's network
         WrongBytes,   ///< the right answer with one byte changed
         BrokenLink,   ///< half of the right answer
+        SlowLink,     ///< the right answer within two seconds
         Silence,      ///< no answer until the fault is changed
     };
 

@@ -166,6 +166,7 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     if (longestSilence_ > 0) {
         curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);  // byte a second
         curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, long{longestSilence_});
+        curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, long{longestSilence_});  // until then no speed is measured
     }
     if (headers) curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers.get());
     // A range counts the bytes as they are sent, so what goes on where a file ends must not be packed.

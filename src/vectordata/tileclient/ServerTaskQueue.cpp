@@ -85,10 +85,23 @@ double ServerTaskQueue::secondsUntilNext() const {
     return earliest - platform::monotonicSeconds();
 }
 
-void ServerTaskQueue::hasten(ServerTask::Job job) {
+void ServerTaskQueue::putOffRequests(double seconds) {
+    const double earliest = platform::monotonicSeconds() + seconds;
     std::lock_guard lock(mutex_);
     for (ServerTask& task : tasks_)
-        if (task.job == job) task.minimumExecutionTime = task.insertionTime;
+        if (task.isRequest()) task.minimumExecutionTime = std::max(task.minimumExecutionTime, earliest);
+}
+
+void ServerTaskQueue::endPauses(Leniency leniency) {
+    std::lock_guard lock(mutex_);
+    for (ServerTask& task : tasks_) {
+        if (!task.isRequest()) continue;
+        const bool hasFailed = task.retryDelay > 0, hadSecondChance = task.hadSecondChance;
+        task.hadSecondChance = hasFailed && leniency == OnceForEach;
+        if (hadSecondChance && task.hadSecondChance) continue;
+        task.minimumExecutionTime = task.insertionTime;
+        task.retryDelay = 0;
+    }
 }
 
 void ServerTaskQueue::clear() {

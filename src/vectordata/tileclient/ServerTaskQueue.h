@@ -52,6 +52,7 @@ struct ServerTask {
     void setJobAndPriority(BaseString* jobName, BaseString* priorityName);
     /// Whether it is a step towards tiles.
     bool isDownload() const { return job == Job::kGetTilesInfo || job == Job::kDownloadOneTile; }
+    bool isRequest() const { return isDownload() || job == Job::kDownloadMetadata; }
     BaseDictionary* description() const;
 
     Job job = Job::kCommitDatabase;
@@ -60,6 +61,7 @@ struct ServerTask {
     std::weak_ptr<TaskContext> owner;
     double insertionTime = 0, minimumExecutionTime = 0, startTime = 0;
     double retryDelay = 0;
+    bool hadSecondChance = false;  ///< an answer to another request has ended its pause
 
     // Of the last request.
     Retained<BaseString> requestKey;
@@ -85,8 +87,12 @@ public:
     std::optional<ServerTask> takeNext();
     /// Infinite for an empty queue.
     double secondsUntilNext() const;
-    /// Ends the wait of the tasks of that job.
-    void hasten(ServerTask::Job job);
+    /// All requests wait for at least so many seconds from now.
+    void putOffRequests(double seconds);
+    enum Leniency { Always, OnceForEach };
+    /// Requests that wait are due now, as if they had never failed. Once for each means: but not those that have failed
+    /// again since.
+    void endPauses(Leniency leniency);
     void clear();
 
     /// Among the tasks whose owner exists.

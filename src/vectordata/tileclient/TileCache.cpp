@@ -242,6 +242,11 @@ bool TileCache::distrust(uint32_t id, BaseString* mark) {
     return true;
 }
 
+bool TileCache::removeMacroMark(uint32_t id) {
+    const std::optional<Row> tile = row(signedId(id));
+    return !tile || write("UPDATE tiles SET md5=? WHERE id=?"_S, withoutMacroMark(tile->md5), signedId(id));
+}
+
 void TileCache::distrustAllTiles() {
     if (!write("UPDATE tiles SET md5=NULL WHERE id >= 0"_S)) return;
     tagTiles_->intersect(*makeRetained<CompactNumberSet>(std::vector{tileListId}).get());

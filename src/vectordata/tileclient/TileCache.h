@@ -14,14 +14,15 @@
 /// it and looks at tag and areas; any thread may read tiles and sizes.
 class TileCache {
 public:
-    /// No tile: under this identifier the server lists the tiles that it has. It is -1 in the file and in requests.
+    /// No tile: under this identifier the server lists the tiles that it has.
     static constexpr uint32_t tileListId = 0xFFFFFFFF;
     /// Deeper tiles have identifiers of more than 32 bits.
     static constexpr int32_t deepestLevel = 12;
     /// What the checksum of a tile begins with that belongs to a macro tile; often it is all there is.
     static constexpr BaseString* macroMark = "_"_S;
     static BaseString* withoutMacroMark(BaseString* md5) { return orEmpty(md5)->stringByRemovingPrefix(macroMark); }
-    static constexpr int64_t signedId(uint32_t id) { return id == tileListId ? int64_t{-1} : int64_t{id}; }
+    /// Identifiers that are no tile's are negative in the file and in requests.
+    static constexpr int64_t signedId(uint32_t id) { return id > 0xFFFFFFC0 ? static_cast<int32_t>(id) : int64_t{id}; }
 
     explicit TileCache(BaseString* path) : path(path) {}
     ~TileCache();
@@ -86,6 +87,8 @@ public:
     void confirm(uint32_t id);
     /// Takes validity and checksum from a tile, so that it will be fetched again. The mark replaces the checksum.
     bool distrust(uint32_t id, BaseString* mark = nullptr);
+    /// The tile no longer belongs to a macro tile, but stays as valid as it was.
+    bool removeMacroMark(uint32_t id);
     /// Also those of earlier tags, but not the tile list. Commits.
     void distrustAllTiles();
     bool remove(uint32_t id);

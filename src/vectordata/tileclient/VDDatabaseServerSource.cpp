@@ -12,6 +12,7 @@
 #include "core/threads/logExceptions.h"
 #include "platform/clock.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TaskLog.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
@@ -97,6 +98,7 @@ bool VDDatabaseServerSource::openCache() {
 }
 
 bool VDDatabaseServerSource::init() {
+    contact_.firstPause = pace.firstRetry;
     BaseDictionary* metadata = cache_->readMetadata();
     useMetadata(metadata);
     tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,
@@ -121,8 +123,7 @@ void VDDatabaseServerSource::subscribeToChanges() {
     on({"VDDatabaseServerSource::triggerStepCacheShrink()"_S}, [this] { queueShrink(false, "#CacheClean"_S); });
     on({"VDDatabaseServerSource::triggerMaximumCacheShrink()"_S}, [this] { queueShrink(true, "#MaxCacheShrink"_S); });
     on({"base_connectivity_state_changed"_S, "kLowDiskSpaceStateChanged"_S}, [this] {
-        // After hours without a network the next try would be hours away.
-        if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) tasks_.hasten(Job::kDownloadMetadata);
+        if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) contact_.endPauses();
         refreshRouteAndUserAreas();
     });
     if (!isMacroSource())
@@ -233,7 +234,12 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::dispatch(Task& task) 
 }
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryLater(Task& task) const {
-    task.retryDelay = longerPause(task.retryDelay);
+    contact_.retryLater(task);
+    return kTaskRetry;
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryWhenInReach(Task& task) {
+    contact_.retryWhenInReach(task);
     return kTaskRetry;
 }
 

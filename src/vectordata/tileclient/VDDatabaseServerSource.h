@@ -7,10 +7,12 @@
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordata/tileclient/RegisteredAreas.h"
+#include "vectordata/tileclient/ServerContact.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
 
-class CompactNumberSet;
 class CubicTilesInViewFinder;
+class MacroTileHandOver;
 class NotificationMessage;
 class TaskLog;
 class TileCache;
@@ -24,15 +26,6 @@ enum VDServerLayer : uint32_t {
     kVDServerLayerGeoObjects = 7,
     kVDServerLayerBaseMapMacro = 8,
     kVDServerLayerTestRaster = 100,
-};
-
-/// How far a source has come with an area.
-enum VDDownloadedStatus : int32_t {
-    kVDDownloadUnknown = 0,  ///< not registered, or removed
-    kVDDownloaded = 1,       ///< every tile of the area is safely on disk
-    kVDDownloading = 2,      ///< tiles are missing, and are being fetched or will be tried again
-    kVDDownloadOffline = 3,  ///< tiles are missing, and there is no suitable network
-    kVDDownloadNoSpace = 4,  ///< tiles are missing, and the disk is too full for them
 };
 
 /// One layer of the tile server. Loaders are answered from a cache on disk alone, on any thread. The source's own
@@ -50,7 +43,8 @@ public:
     };
     /// In seconds.
     struct Pace {
-        double firstRetry = 5;  ///< every further one waits twice as long
+        double firstRetry = 5;        ///< every further one waits twice as long, up to two minutes
+        int32_t longestSilence = 20;  ///< before a request is given up, however slow it is otherwise
         double commitDelay = 1;
         double maintenanceInterval = 10;
     };
@@ -110,7 +104,6 @@ private:
     enum TaskResult { kTaskDone, kTaskRetry, kTaskFailed };
     /// What the cache holds in place of a tile's bytes.
     enum ServerErrorCode { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
-    class AreaTileList;
     static constexpr BaseString *viewArea = "#CurrentDisplay"_S, *nextViewArea = "#NextDisplay"_S,
                                 *aircraftArea = "#UserLocation"_S, *routeArea = "#CurrentRoute"_S;
 
@@ -128,8 +121,8 @@ private:
     void playbackThreadMethod();
     TaskResult executeTask(Task& task);
     TaskResult dispatch(Task& task);
-    double longerPause(double pause) const { return pause == 0 ? pace.firstRetry : 2 * pause; }
     TaskResult retryLater(Task& task) const;
+    TaskResult retryWhenInReach(Task& task);
     TaskResult failTask(BaseString* reason);
 
     // Tiles in the cache
@@ -148,11 +141,12 @@ private:
     void distrustMacroTilesWith(const TileTest& isLost);
 
     // Requests
-    BaseBuffer* sendRequest(BaseString* url, BaseString* body, double timeout, Task& task);
+    BaseBuffer* sendRequest(BaseString* url, BaseString* body, Task& task);
     void useMetadata(BaseDictionary* metadata);
     TaskResult downloadMetadata(Task& task);
     BaseDictionary* metadataFromAnswer(BaseBuffer* answer);
     void announceMetadata();
+    static BaseString* tagOf(BaseDictionary* metadata);
     BaseString* batchQuery(const CompactNumberSet& tiles);
     TaskResult getTilesInfo(Task& task);
     TaskResult reloadMetadataAndRetry(Task& task);
@@ -161,12 +155,11 @@ private:
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
 
     // Macro tiles
-    bool handsTilesOver() const { return isMacroSource() && processMacroTileName_; }
     bool cameWithMacroTile(uint32_t id);
     void joinPair();
     bool askPartner(BaseString* request, BaseBuffer* macroTile);
-    bool storeMacroTile(uint32_t id, BaseString* md5, BaseObject* data);
-    bool withdrawMacroTiles(const CompactNumberSet& ids);
+    bool isInStepWithPartner();
+    void dropFormerEdition();
     void processMacroTile(NotificationMessage& message);
     void deleteMacroTile(NotificationMessage& message);
     void requestTilesList();
@@ -176,10 +169,13 @@ private:
     void updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline, Priority priority,
                     const Context& context);
     void removeArea(BaseString* name);
-    void setDownloadStatus(BaseString* name, VDDownloadedStatus status);
+    VDDownloadedStatus fetchMissingTiles(BaseString* name, CompactNumberSet* tiles, bool isOnline, Priority priority,
+                                         const Context& context);
+    void announceStatus(BaseString* area);
     void queueClosingOfArea(BaseString* name, const Context& context);
     TaskResult closeArea(Task& task);
     CompactNumberSet* tileIdsCovering(BaseArray* polygons);
+    int32_t deepestLevelOfAreas();
     void updateDisplayAreas();
     bool mayFollowAircraft() const;
     void updateUserLocationArea();
@@ -187,8 +183,6 @@ private:
     void updateUserCachedAreas();
     static BaseString* digestOfArea(BaseString* name);
     void refreshRouteAndUserAreas();
-    CompactNumberSet* tilesOfCurrentAreas();
-    BaseTypedArray<BaseString>* areasWithTile(uint32_t id);
 
     // Upkeep
     void onMaintenanceTimer();
@@ -200,6 +194,7 @@ private:
     // Answers to the questions above
     void answerWithCachePath();
     void answerQueries();
+    bool hasOnDisk(BaseString* area, BaseString* digest);
     BaseDictionary* cacheInformationForTile(TileAbstract* tile);
     BaseDictionary* genericCacheInformation();
 
@@ -212,6 +207,7 @@ private:
     Weak<VDDatabaseServerSourcePair> pair_;
     /// The messages between the members of a pair; null without one.
     Retained<BaseString> processMacroTileName_, deleteMacroTileName_;
+    std::unique_ptr<MacroTileHandOver> handOver_;  ///< only of the macro source of a pair
     std::mutex opening_;
 
     // Read by any thread.
@@ -219,9 +215,7 @@ private:
     LockedObjectSlot<BaseDictionary> metadata_;
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
     LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
-    const Retained<BaseDictionary> areaStatus_ = makeRetained<BaseDictionary>();
-    const Retained<BaseDictionary> digestsOnDisk_ = makeRetained<BaseDictionary>();  ///< of the downloaded areas
-    const Retained<BaseDictionary> areaTileLists_ = makeRetained<BaseDictionary>();
+    RegisteredAreas areas_;
     std::atomic<int32_t> useCount_ = 0;
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
     std::atomic<int64_t> downloadedBytes_ = 0;
@@ -231,11 +225,7 @@ private:
     Retained<BaseString> urlMatch_, urlReplacement_;
     Context metadataContext_ = std::make_shared<TaskContext>();  ///< replaced when metadata arrive
     BaseGeoPoint aircraft_;
-    /// Since the last batch that succeeded, the server has asked for new metadata.
-    struct {
-        uint32_t count = 0;
-        double pause = 0, resumeTime = 0;
-    } refusals_;
+    ServerContact contact_{tasks_};
     /// Maintenance ticks that have met an incomplete area with nothing queued for it.
     struct {
         uint32_t ticks = 0, patience = 1;

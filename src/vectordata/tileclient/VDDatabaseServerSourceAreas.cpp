@@ -28,40 +28,34 @@ BaseString* digestOf(BasePolygonT<BaseGeoPoint>* waypoints) {
 
 }  // namespace
 
-/// The tiles of a registered area. Immutable.
-class VDDatabaseServerSource::AreaTileList final : public Object<"AreaTileList"> {
-public:
-    AreaTileList(CompactNumberSet* needed, CompactNumberSet* retained) : needed(needed), retained(retained) {}
-
-    const Retained<CompactNumberSet> needed;    ///< now
-    const Retained<CompactNumberSet> retained;  ///< at any time under its current row of the cache
-};
-
 // Any area
 
 void VDDatabaseServerSource::updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline,
                                         Priority priority, const Context& context) {
     if (!cache_->tag()) return;  // the first metadata bring all areas here again
-    areaTileLists_->setObjectForKey(make<AreaTileList>(tiles, cache_->extendArea(name, orEmpty(checksum), tiles)),
-                                    name);
-    if (isOnDisk(tiles)) return setDownloadStatus(name, kVDDownloaded);
-    if (LowDiskSpaceMonitor::instance()->isLowForImportantData()) return setDownloadStatus(name, kVDDownloadNoSpace);
-    if (!isOnline) return setDownloadStatus(name, kVDDownloadOffline);
+    CompactNumberSet* retained = cache_->extendArea(name, orEmpty(checksum), tiles);
+    const VDDownloadedStatus status = fetchMissingTiles(name, tiles, isOnline, priority, context);
+    if (areas_.set(name, {status, context->seed, tiles, retained})) announceStatus(name);
+}
+
+VDDownloadedStatus VDDatabaseServerSource::fetchMissingTiles(BaseString* name, CompactNumberSet* tiles, bool isOnline,
+                                                             Priority priority, const Context& context) {
+    if (isOnDisk(tiles)) return kVDDownloaded;
+    if (LowDiskSpaceMonitor::instance()->isLowForImportantData()) return kVDDownloadNoSpace;
+    if (!isOnline) return kVDDownloadOffline;
     tasks_.add(Job::kGetTilesInfo, priority, Dict("tiles"_S, missingTiles(tiles), "area"_S, name), context);
-    setDownloadStatus(name, kVDDownloading);
+    return kVDDownloading;
 }
 
 void VDDatabaseServerSource::removeArea(BaseString* name) {
-    if (areaTileLists_->removeObjectForKey(name)) cache_->expireArea(name);
     tasks_.newAreaContext(name);
-    setDownloadStatus(name, kVDDownloadUnknown);
+    if (!areas_.remove(name)) return;
+    cache_->expireArea(name);
+    announceStatus(name);
 }
 
-void VDDatabaseServerSource::setDownloadStatus(BaseString* name, VDDownloadedStatus status) {
-    digestsOnDisk_->setObjectForKey(status == kVDDownloaded ? tasks_.seedOf(name) : nullptr, name);
-    if (areaStatus_->intForKey(name) == status) return;
-    areaStatus_->setObjectForKey(status, name);
-    NotificationCenter::notify("kMsgVectorDownloadStatusChanged"_S, Dict("area"_S, name, "layer"_S, layer_), this);
+void VDDatabaseServerSource::announceStatus(BaseString* area) {
+    NotificationCenter::notify("kMsgVectorDownloadStatusChanged"_S, Dict("area"_S, area, "layer"_S, layer_), this);
 }
 
 void VDDatabaseServerSource::queueClosingOfArea(BaseString* name, const Context& context) {
@@ -75,10 +69,11 @@ void VDDatabaseServerSource::queueClosingOfArea(BaseString* name, const Context&
 /// Runs when no download is due. That says nothing of those that failed or wait for a retry: the cache decides.
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::closeArea(Task& task) {
     BaseString* name = task.arguments->stringForKey("area"_S, ""_S);
-    auto* area = areaTileLists_->objectForKey<AreaTileList>(name);
-    if (!area || areaStatus_->intForKey(name) != kVDDownloading) return kTaskDone;
-    if (isOnDisk(area->needed)) {
-        setDownloadStatus(name, kVDDownloaded);
+    const RegisteredAreas::Area area = areas_.area(name);
+    if (area.status != kVDDownloading) return kTaskDone;
+    if (isOnDisk(area.needed)) {
+        if (areas_.setStatus(name, kVDDownloaded)) announceStatus(name);
+        dropFormerEdition();
         return kTaskDone;
     }
     const Context context = task.owner.lock();
@@ -89,21 +84,11 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::closeArea(Task& task)
 }
 
 CompactNumberSet* VDDatabaseServerSource::tileIdsCovering(BaseArray* polygons) {
-    const int32_t level = orEmpty(metadata_.get())->intForKey("max_lod"_S, 5);
-    return tileIdsOfTiles(tilesCoveringPolygons(polygons, std::clamp(level, 0, TileCache::deepestLevel)));
+    return tileIdsOfTiles(tilesCoveringPolygons(polygons, deepestLevelOfAreas()));
 }
 
-CompactNumberSet* VDDatabaseServerSource::tilesOfCurrentAreas() {
-    auto* tiles = make<CompactNumberSet>();
-    for (const auto& [name, area] : *areaTileLists_) tiles->unite(*static_cast<AreaTileList*>(area)->retained);
-    return tiles;
-}
-
-BaseTypedArray<BaseString>* VDDatabaseServerSource::areasWithTile(uint32_t id) {
-    auto* names = make<BaseTypedArray<BaseString>>();
-    for (const auto& [name, area] : BaseDictionaryKeyIterator(areaTileLists_))
-        if (static_cast<AreaTileList*>(area)->retained->contains(id)) names->addObject(cast<BaseString>(name));
-    return names;
+int32_t VDDatabaseServerSource::deepestLevelOfAreas() {
+    return std::clamp(orEmpty(metadata_.get())->intForKey("max_lod"_S, 5), 0, TileCache::deepestLevel);
 }
 
 /// Looks at every area anew, changed or not.
@@ -117,8 +102,9 @@ void VDDatabaseServerSource::refreshRouteAndUserAreas() {
     tasks_.newAreaContext(routeArea);
     updateCurrentRouteArea();
     updateUserCachedAreas();
-    if (mayFollowAircraft()) tasks_.newAreaContext(aircraftArea);
+    tasks_.newAreaContext(aircraftArea);
     updateUserLocationArea();
+    dropFormerEdition();
 }
 
 // The kinds of areas
@@ -142,12 +128,12 @@ bool VDDatabaseServerSource::mayFollowAircraft() const {
 }
 
 void VDDatabaseServerSource::updateUserLocationArea() {
-    if (!aircraft_.isValid() || !mayFollowAircraft()) return;
+    if (!aircraft_.isValid()) return;
     BaseString* place = formatted("%.2f,%.2f", aircraft_.latitude, aircraft_.longitude);
     if (objectsAreEqual(tasks_.seedOf(aircraftArea), place)) return;
     updateArea(aircraftArea, place,
-               tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)), true,
-               Priority::kCurrentPositionDownload, tasks_.newAreaContext(aircraftArea, place));
+               tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)),
+               mayFollowAircraft(), Priority::kCurrentPositionDownload, tasks_.newAreaContext(aircraftArea, place));
 }
 
 void VDDatabaseServerSource::updateCurrentRouteArea() {
@@ -163,7 +149,7 @@ void VDDatabaseServerSource::updateCurrentRouteArea() {
 
 void VDDatabaseServerSource::updateUserCachedAreas() {
     BaseDictionary* areas = VDCacheAreasSettings::shared()->getAllAreas();
-    for (BaseString* name : *areaTileLists_->allKeysAsStrings())
+    for (BaseString* name : *areas_.names())
         if (!name->hasPrefix("#"_S) && !areas->containsKey(name)) removeArea(name);
     for (BaseString* name : *areas->allKeysAsStrings()) {
         BaseAutoreleaseInstance pool;

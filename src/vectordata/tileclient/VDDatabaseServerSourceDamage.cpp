@@ -1,12 +1,10 @@
 // Damage in the cache. What is sound stays, since there may be no network to fetch it again; what is lost no longer
 // counts as stored, for this source and for its partner.
-#include <algorithm>
-
 #include "core/logging/log.h"
 #include "geography/tiles/TileAbstract.h"
+#include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
-#include "vectordata/tileclient/tileMessages.h"
 
 void VDDatabaseServerSource::tileIsDamaged(TileAbstract* tile) {
     if (tile->getLod() > TileCache::deepestLevel) return;
@@ -30,7 +28,7 @@ void VDDatabaseServerSource::rebuildCacheIfDamaged() {
     logWarning("Tile source %S: the cache %S is damaged, and is rebuilt", getPath(), cache_->path.get());
     const auto isNeeded = [this] { return isHeldByOthers(); };
     const Retained<CompactNumberSet> rescued =
-        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = !handsTilesOver(), .shouldGoOn = isNeeded});
+        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = !handOver_, .shouldGoOn = isNeeded});
     if (!rescued) return;
     // Queued, since what observers throw must not end the thread.
     runOnThread([this, rescued] {
@@ -48,16 +46,9 @@ void VDDatabaseServerSource::fetchLostTiles(const TileTest& isLost) {
 }
 
 void VDDatabaseServerSource::distrustMacroTilesWith(const TileTest& isLost) {
-    std::vector<uint32_t> incomplete;
-    for (const uint32_t id : cache_->storedTiles()->numbers()) {
-        BaseAutoreleaseInstance pool;
-        auto* record = id == TileCache::tileListId ? nullptr : decodeMacroTile(cast<BaseBuffer>(cache_->data(id)));
-        if (record && (std::ranges::any_of(idsOf(record->tile_ids), isLost) ||
-                       std::ranges::any_of(idsOf(record->empty_tile_ids), isLost)))
-            incomplete.push_back(id);
-    }
+    const CompactNumberSet* incomplete = handOver_->holdersOf(isLost);
     rebuildCacheIfDamaged();  // it takes no changes before
-    for (const uint32_t id : incomplete) cache_->distrust(id);
+    for (const uint32_t id : incomplete->numbers()) cache_->distrust(id);
     cache_->commit();
     refreshRouteAndUserAreas();
 }

@@ -1,10 +1,10 @@
-// Macro tiles. In a pair their contents live in the display source's cache alone, and the macro source keeps a record
-// of what each held. These are two files, which a crash may find at any step. So a record has its checksum, and counts,
-// only after its contents are on disk, and loses it before they go.
+// Macro tiles, and how the two sources of a pair hand their contents over.
 #include <algorithm>
 
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "geography/tiles/TileCubic.h"
+#include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
@@ -13,6 +13,12 @@ void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;
     processMacroTileName_ = formatted("VDDatabaseServerSource::processMacroTile(%p, data)", pair);
     deleteMacroTileName_ = formatted("VDDatabaseServerSource::deleteMacroTile(%p)", pair);
+    if (!isMacroSource()) return;
+    const auto ask = [this](BaseString* request) {
+        return [this, request = Retained(request)](BaseBuffer* macroTile) { return askPartner(request, macroTile); };
+    };
+    handOver_ = std::make_unique<MacroTileHandOver>(
+        *cache_, MacroTileHandOver::Partner{ask(processMacroTileName_), ask(deleteMacroTileName_)});
 }
 
 void VDDatabaseServerSource::joinPair() {
@@ -38,34 +44,34 @@ bool VDDatabaseServerSource::askPartner(BaseString* request, BaseBuffer* macroTi
     const auto wake = [source = Weak(this), isOver](uint32_t) {
         if (auto* self = source.get()) self->updateAndNotify([&] { *isOver = true; });
     };
-    BaseDictionary* exchange = Dict("data"_S, macroTile);
+    BaseDictionary* exchange = Dict("data"_S, macroTile, "tag"_S, cache_->tag());
     NotificationCenter::notify(request, exchange, this, wake);
     waitUntil([&] { return *isOver || !isHeldByOthers(); });
     return exchange->boolForKey("done"_S);
 }
 
-bool VDDatabaseServerSource::storeMacroTile(uint32_t id, BaseString* md5, BaseObject* data) {
-    auto* bytes = cast<BaseBuffer>(data);
-    if (!bytes) return withdrawMacroTiles(*make<CompactNumberSet>(std::vector{id})) && storeTile(id, md5, data);
-    BaseBuffer* record = macroTileWithoutContents(bytes);
-    // The first record lets a later clean-up find contents whose arrival was never confirmed.
-    return cache_->store(id, nullptr, record) && cache_->commit() && askPartner(processMacroTileName_, bytes) &&
-           storeTile(id, md5, record);
+/// Whether the partner takes tiles of this source's edition. It has metadata of its own, which may be older or newer.
+bool VDDatabaseServerSource::isInStepWithPartner() {
+    VDDatabaseServerSourcePair* pair = pair_.get();
+    return !handOver_ || !pair || objectsAreEqual(tagOf(pair->primary()->metadata_.get()), cache_->tag());
 }
 
-/// Takes the contents of those that are stored out of the partner's cache.
-bool VDDatabaseServerSource::withdrawMacroTiles(const CompactNumberSet& ids) {
-    std::vector<BaseBuffer*> records;
-    for (const uint32_t id : ids.numbers()) {
-        auto* record = cast<BaseBuffer>(cache_->data(id));
-        if (!record) continue;
-        if (!cache_->distrust(id)) return false;
-        records.push_back(record);
-    }
-    if (!records.empty() && !cache_->commit()) return false;
-    for (BaseBuffer* record : records)
-        if (!askPartner(deleteMacroTileName_, record)) return false;
-    return true;
+/// What the present edition lacks goes once all that the areas need of that edition is there.
+void VDDatabaseServerSource::dropFormerEdition() {
+    const CompactNumberSet *existing = serverTileList_.get(), *needed = areas_.tiles();
+    if (!handOver_ || !existing || !areas_.areAllDownloaded()) return;
+    const auto isReplaced = [&](uint32_t id) {
+        if (TileCache::signedId(id) < 0 || existing->contains(id)) return false;
+        BaseAutoreleaseInstance pool;
+        auto* tile = make<TileCubic>(uint64_t{id});
+        while (tile->lod > deepestLevelOfAreas()) tile = tile->parent();
+        return needed->contains(static_cast<uint32_t>(tile->packedId()));
+    };
+    auto* former = make<CompactNumberSet>();
+    for (const uint32_t id : cache_->storedTiles()->numbers())
+        if (isReplaced(id)) former->insert(id);
+    if (!handOver_->withdraw(*former) || !handOver_->dropFormerTiles()) return;
+    for (const uint32_t id : former->numbers()) deleteTile(id);
 }
 
 void VDDatabaseServerSource::requestTilesList() {
@@ -96,7 +102,8 @@ bool VDDatabaseServerSource::cameWithMacroTile(uint32_t id) {
 void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
     auto* bytes = message.data->objectForKey<BaseBuffer>("data"_S);
     VectorTile::MacroTile* macro = decodeMacroTile(bytes);
-    if (!macro) return;
+    // Tiles of another edition would pass for those of the present one.
+    if (!macro || !objectsAreEqual(message.data->stringForKey("tag"_S), cache_->tag())) return;
 
     auto* ids = make<CompactNumberSet>();
     const auto store = [&](uint32_t id, BaseObject* data) {
@@ -116,14 +123,10 @@ void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
 }
 
 void VDDatabaseServerSource::deleteMacroTile(NotificationMessage& message) {
-    // Of a damaged record nothing can be found, and it may go.
-    auto* ids = make<CompactNumberSet>();
-    if (auto* macro = decodeMacroTile(message.data->objectForKey<BaseBuffer>("data"_S)))
-        for (const auto& field : {macro->tile_ids, macro->empty_tile_ids})
-            ids->unite(*make<CompactNumberSet>(idsOf(field)));
-    const bool isDeleted = std::ranges::all_of(ids->numbers(), [this](uint32_t id) { return deleteTile(id); });
-    message.data->setObjectForKey(isDeleted && cache_->commit(), "done"_S);
-
-    ids->intersect(*tilesOfCurrentAreas());
-    if (!ids->isEmpty()) refreshRouteAndUserAreas();  // the view has lost tiles
+    const CompactNumberSet* needed = areas_.tiles();
+    bool isDone = true;
+    for (const uint32_t id : tilesInMacroTile(message.data->objectForKey<BaseBuffer>("data"_S))->numbers())
+        if (isDone && cameWithMacroTile(id))
+            isDone = needed->contains(id) ? cache_->removeMacroMark(id) : deleteTile(id);
+    message.data->setObjectForKey(isDone && cache_->commit(), "done"_S);
 }

@@ -18,7 +18,7 @@ constexpr BaseString* statusQuery = "VDDatabaseServerSource::getCacheStatus()"_S
 constexpr BaseString* tileQuery = "VDDatabaseServerSource::getCacheInformationAboutTile()"_S;
 constexpr BaseString* genericQuery = "VDDatabaseServerSource::getGenericCacheInformation()"_S;
 constexpr BaseString* queuesQuery = "VDDatabaseServerSource::getTaskQueues()"_S;
-constexpr BaseString* digestQuery = "VDDatabaseServerSource::getDigestOnDisk()"_S;
+constexpr BaseString* onDiskQuery = "VDDatabaseServerSource::isAreaOnDisk()"_S;
 
 BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
     auto* answers = make<BaseDictionary>();
@@ -28,9 +28,8 @@ BaseDictionary* ask(BaseString* query, BaseObject* subject = nullptr) {
 
 /// The status would not do: while a request holds up a source, it tells of what the area was before, or of nothing.
 bool isOnDiskInAllLayers(BaseString* area, BaseString* digest) {
-    for (const auto& [source, onDisk] : *ask(digestQuery, area))
-        if (!objectsAreEqual(onDisk, digest)) return false;
-    return true;
+    BaseArray* answers = ask(onDiskQuery, Dict("area"_S, area, "digest"_S, digest))->allValues();
+    return digest && !answers->containsObject(boxed(false));
 }
 
 const RemoteClass<VDDatabaseServerSource> remote{
@@ -113,20 +112,26 @@ void VDDatabaseServerSource::answerQueries() {
         };
         NotificationCenter::subscribe(this, name, handler, NotifySync);
     };
-    answer(statusQuery, [this](NotificationMessage&) { return areaStatus_->copy(ShareValues); });
+    answer(statusQuery, [this](NotificationMessage&) { return areas_.statuses(); });
     answer(tileQuery,
            [this](NotificationMessage& query) { return cacheInformationForTile(query.sender<TileAbstract>()); });
     answer(genericQuery, [this](NotificationMessage&) { return genericCacheInformation(); });
     answer(queuesQuery, [this](NotificationMessage&) { return tasks_.descriptions(); });
 
-    if (isDisplaySource()) return;
-    answer(digestQuery, [this](NotificationMessage& query) {
-        return digestsOnDisk_->stringForKey(query.sender<BaseString>(), ""_S);
+    answer(onDiskQuery, [this](NotificationMessage& query) {
+        auto* subject = query.sender<BaseDictionary>();
+        return boxed(hasOnDisk(subject->stringForKey("area"_S), subject->stringForKey("digest"_S)));
     });
+    if (isDisplaySource()) return;
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
         query.data->setObjectForKey(isOnDiskInAllLayers(routeArea, digestOfArea(routeArea)), "kHaveKnownData"_S);
     };
     NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
+}
+
+/// The display source has no such area, but nothing can be drawn without its metadata.
+bool VDDatabaseServerSource::hasOnDisk(BaseString* area, BaseString* digest) {
+    return isDisplaySource() ? metadata_.get() != nullptr : areas_.isOnDisk(area, digest);
 }
 
 BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* tile) {
@@ -144,7 +149,7 @@ BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* ti
     if (row->code == kServerTileEmpty) information->setObjectForKey("empty"_S, "code"_S);
     information->setObjectForKey(row->length, "data_length"_S);
     information->setObjectForKey(row->md5, "data_md5"_S);
-    information->setObjectForKey(areasWithTile(static_cast<uint32_t>(id)), "retainedIn"_S);
+    information->setObjectForKey(areas_.namesWithTile(static_cast<uint32_t>(id)), "retainedIn"_S);
     return information;
 }
 

@@ -8,13 +8,16 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileCubic.h"
 #include "platform/clock.h"
+#include "vectordata/sources/tileFormats.h"
+#include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/tileMessages.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 namespace {
 
-constexpr double metadataTimeout = 30, batchTimeout = 10, tileTimeout = 20;  // seconds
+constexpr double longestTransfer = 1800;  // seconds
 constexpr std::size_t largestBatch = 100;
 /// The server's error for a question that rests on outdated metadata.
 constexpr int32_t metadataOutdated = 13;
@@ -26,13 +29,14 @@ bool isWebAddress(BaseString* url) {
 
 }  // namespace
 
-BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* body, double timeout, Task& task) {
+BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* body, Task& task) {
     BaseString* key = body ? formatted("%s|%s", url, body) : url;
     if (options_ & Replay && objectsAreEqual(key, task.requestKey)) return task.downloaded;
     task.requestKey = key;
 
     auto* request = make<BaseCurlHttpRequest>();
-    request->setTimeout(timeout);
+    request->setTimeout(longestTransfer);
+    request->setLongestSilence(pace.longestSilence);
     request->abortWhen([this] { return !isHeldByOthers(); });
     BaseBuffer* answer = body
                              ? request->postDataWithContentType(
@@ -48,28 +52,37 @@ BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* bod
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
     BaseString* url = formatted("%s%P%P", serverURL_.get(), "tiles/layers", layerText_.get());
-    BaseBuffer* answer = sendRequest(url, nullptr, metadataTimeout, task);
-    if (!answer) return retryLater(task);
-
-    // Without any metadata there would be no map until the next start.
-    const auto fail = [&](BaseString* reason) {
-        const TaskResult failed = failTask(reason);
-        return metadata_.get() ? failed : retryLater(task);
-    };
+    BaseBuffer* answer = sendRequest(url, nullptr, task);
+    if (!answer) return retryWhenInReach(task);
     BaseDictionary* metadata = metadataFromAnswer(answer);
-    if (!metadata) return fail("the answer holds no metadata of the layer"_S);
-    BaseString* userTag = userTag_.get();
-    metadata->setObjectForKey(userTag, "currentTag"_S);
-    BaseString* tag = userTag ? userTag : metadata->stringForKey("active_tag_name"_S, ""_S);
-    if (!cache_->saveMetadata(metadata, tag)) return fail("the metadata cannot be saved"_S);
+    if (!metadata) {
+        logError("Tile source %S: the answer holds no metadata of the layer", getPath());
+        return retryWhenInReach(task);
+    }
+    contact_.noteAnswer();
+    metadata->setObjectForKey(userTag_.get(), "currentTag"_S);
+    addFormerFormats(metadata, metadata_.get());
+    if (!cache_->saveMetadata(metadata, tagOf(metadata))) {
+        logError("Tile source %S: the metadata cannot be saved", getPath());
+        return retryLater(task);
+    }
 
     metadataContext_ = std::make_shared<TaskContext>();
     useMetadata(metadata);
     if (isMacroSource()) requestTilesList();
     announceMetadata();  // first: the tiles of large areas take a while to find
-    tasks_.newAreaContext(aircraftArea);
     refreshRouteAndUserAreas();
+    if (VDDatabaseServerSourcePair* pair = pair_.get(); pair && isDisplaySource()) {
+        VDDatabaseServerSource* partner = pair->secondary();  // it may have waited for this edition
+        partner->runOnThread([partner] { partner->refreshRouteAndUserAreas(); });
+    }
     return kTaskDone;
+}
+
+/// The edition that tiles are asked for: what the user has chosen, or else the newest.
+BaseString* VDDatabaseServerSource::tagOf(BaseDictionary* metadata) {
+    BaseString* newest = orEmpty(metadata)->stringForKey("active_tag_name"_S, ""_S);
+    return orEmpty(metadata)->stringForKey("currentTag"_S, newest);
 }
 
 BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer) {
@@ -112,7 +125,7 @@ void VDDatabaseServerSource::announceMetadata() {
 // Batches
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
-    if (const double pause = refusals_.resumeTime - platform::monotonicSeconds(); pause > 0) {
+    if (const double pause = contact_.secondsUntilBatch(); pause > 0) {
         task.retryDelay = pause;
         return kTaskRetry;
     }
@@ -123,19 +136,21 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
     queueClosingOfArea(area, task.owner.lock());
     if (tiles->isEmpty()) return kTaskDone;
+    if (area && !isInStepWithPartner()) return retryLater(task);  // the partner's new metadata end the wait
 
     ++batchHalves_;
-    BaseBuffer* bytes = sendRequest(getPath(), batchQuery(*tiles), batchTimeout, task);
+    BaseBuffer* bytes = sendRequest(getPath(), batchQuery(*tiles), task);
     ++batchHalves_;
     auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(bytes, false));
-    if (!answer) return task.httpStatus / 100 == 4 ? kTaskFailed : retryLater(task);
-    auto* entries = answer->objectForKey<BaseDictionary>(layerText_.get());
-    if (!entries) return failTask("the answer to a batch lacks the layer"_S);
+    if (!answer && task.httpStatus / 100 == 4) return kTaskFailed;
+    auto* entries = orEmpty(answer)->objectForKey<BaseDictionary>(layerText_.get());
+    if (!entries) return retryWhenInReach(task);
+    contact_.noteAnswer();
     const int32_t error = entries->intForKey("error"_S);
     if (error == metadataOutdated) return reloadMetadataAndRetry(task);
     if (error != 0) return failTask(formatted("the server answers a batch with error %d", error));
 
-    refusals_ = {};
+    contact_.noteBatch();
     queueDownloads(task, tiles, entries);
     return kTaskDone;
 }
@@ -150,13 +165,9 @@ BaseString* VDDatabaseServerSource::batchQuery(const CompactNumberSet& tiles) {
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
     // New metadata bring new batches, which must wait as well.
-    if (refusals_.count++ > 0) {
-        refusals_.pause = longerPause(refusals_.pause);
-        logWarning("Tile source %S: the server still asks for new metadata", getPath());
-    }
-    refusals_.resumeTime = platform::monotonicSeconds() + refusals_.pause;
-    tasks_.add(Job::kDownloadMetadata, Priority::kInitialMetadataLoad, nullptr, metadataContext_, refusals_.pause);
-    task.retryDelay = refusals_.pause;
+    task.retryDelay = contact_.noteRefusal();
+    if (task.retryDelay > 0) logWarning("Tile source %S: the server still asks for new metadata", getPath());
+    tasks_.add(Job::kDownloadMetadata, Priority::kInitialMetadataLoad, nullptr, metadataContext_, task.retryDelay);
     return kTaskRetry;
 }
 
@@ -210,14 +221,15 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
         url = BaseString::stringByReplacingOccurrences(url, urlMatch_, orEmpty(urlReplacement_.get()));
     if (!isWebAddress(url)) return failTask(formatted("tile %d has no web address", number));
     ++downloadHalves_;
-    BaseBuffer* bytes = sendRequest(url, nullptr, tileTimeout, task);
+    BaseBuffer* bytes = sendRequest(url, nullptr, task);
     if (!bytes) {
         --downloadHalves_;
-        return retryLater(task);
+        return task.httpStatus == 0 ? retryWhenInReach(task) : retryLater(task);
     }
     ++downloadHalves_;
     if (!checksum->isEqual(BaseMD5::md5HexOfBuffer(bytes)))
         return failTask(formatted("tile %d doesn't have its checksum", number));
+    contact_.noteAnswer();
     return keepTile(id, checksum, bytes);
 }
 
@@ -225,7 +237,13 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::keepTile(uint32_t id,
     const bool isList = id == TileCache::tileListId;
     if (cameWithMacroTile(id))
         md5 = md5->stringByPrependingString(TileCache::macroMark);  // the partner still counts on it
-    if (!(handsTilesOver() && !isList ? storeMacroTile(id, md5, data) : storeTile(id, md5, data)))
+    bool isReady = true;
+    if (handOver_ && !isList) {
+        auto* macroTile = cast<BaseBuffer>(data);
+        isReady = handOver_->replace(id, macroTile);
+        if (isReady && macroTile) data = macroTileWithoutContents(macroTile);
+    }
+    if (!isReady || !storeTile(id, md5, data))
         return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
     if (isList)
         decodeTilesList();

@@ -1,6 +1,7 @@
 // What a source does by the clock: saving, taking up what has failed, and keeping the caches within their limit.
 #include "communication/BaseConnectivityManager.h"
 #include "core/io/LowDiskSpaceMonitor.h"
+#include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
@@ -8,17 +9,16 @@ void VDDatabaseServerSource::onMaintenanceTimer() {
     refreshStalledAreas();
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
 
-    if (LowDiskSpaceMonitor::instance()->isLowForOpportunisticData()) return queueShrink(true, "#CacheClean"_S);
     // What is deleted without a network can't be had again.
-    if (getTotalAutoCacheSize() > getAutoCacheSizeLimit() &&
-        BaseConnectivityManager::sharedManager()->isInternetAvailable())
-        queueShrink(false, "#CacheClean"_S);
+    if (!BaseConnectivityManager::sharedManager()->isInternetAvailable() || !contact_.hasAnsweredLately()) return;
+    const bool isDiskFull = LowDiskSpaceMonitor::instance()->isLowForOpportunisticData();
+    if (isDiskFull || getTotalAutoCacheSize() > getAutoCacheSizeLimit()) queueShrink(isDiskFull, "#CacheClean"_S);
 }
 
-/// Ever more rarely, since a tile that is broken on the server stays so.
+/// Ever more rarely, since a tile that is broken on the server stays so; but it may have been a hotel's network.
 void VDDatabaseServerSource::refreshStalledAreas() {
-    constexpr uint32_t greatestPatience = 256;
-    if (!areaStatus_->allValues()->containsObject(boxed(kVDDownloading))) {
+    constexpr uint32_t greatestPatience = 12;
+    if (!areas_.isAnyDownloading()) {
         stall_ = {};
         return;
     }
@@ -58,8 +58,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::deleteOutdatedCache(T
     CompactNumberSet* rest = tiles->splitTileSet(largestStep);
     task.arguments = Dict("tiles"_S, tiles->copy(), "areas"_S, rest ? nullptr : rows);
 
-    tiles->subtract(*tilesOfCurrentAreas());  // an area may have come to need them since they were found
-    bool isDeleted = !handsTilesOver() || withdrawMacroTiles(*tiles);
+    tiles->subtract(*areas_.tiles());  // an area may have come to need them since they were found
+    bool isDeleted = !handOver_ || handOver_->withdraw(*tiles);
     for (const uint32_t id : tiles->numbers()) isDeleted = isDeleted && (cameWithMacroTile(id) || deleteTile(id));
     if (!isDeleted) return failTask("outdated tiles cannot be deleted"_S);
 

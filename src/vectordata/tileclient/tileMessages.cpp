@@ -17,6 +17,14 @@ Message* decode(BaseBuffer* bytes) {
     }
 }
 
+template <class Message>
+BaseBuffer* encodeIds(const CompactNumberSet& tiles) {
+    ensureVectorTileMessagesRegistered();
+    auto* message = make<Message>();
+    message->tile_ids = make<DynamicArray<int32_t>>(tiles.numbers().data(), tiles.count() * sizeof(uint32_t));
+    return serializeProtobufMessage(message);
+}
+
 }  // namespace
 
 std::vector<uint32_t> idsOf(const Retained<DynamicArray<int32_t>>& field) {
@@ -24,12 +32,7 @@ std::vector<uint32_t> idsOf(const Retained<DynamicArray<int32_t>>& field) {
     return {ids.begin(), ids.end()};
 }
 
-BaseBuffer* encodeTileList(const CompactNumberSet& tiles) {
-    ensureVectorTileMessagesRegistered();
-    auto* list = make<VectorTile::AreaTileList>();
-    list->tile_ids = make<DynamicArray<int32_t>>(tiles.numbers().data(), tiles.count() * sizeof(uint32_t));
-    return serializeProtobufMessage(list);
-}
+BaseBuffer* encodeTileList(const CompactNumberSet& tiles) { return encodeIds<VectorTile::AreaTileList>(tiles); }
 
 CompactNumberSet* decodeTileList(BaseBuffer* bytes) {
     auto* list = decode<VectorTile::AreaTileList>(bytes);
@@ -37,6 +40,16 @@ CompactNumberSet* decodeTileList(BaseBuffer* bytes) {
 }
 
 VectorTile::MacroTile* decodeMacroTile(BaseBuffer* bytes) { return decode<VectorTile::MacroTile>(bytes); }
+
+CompactNumberSet* tilesInMacroTile(BaseBuffer* bytes) {
+    auto* tiles = make<CompactNumberSet>();
+    if (VectorTile::MacroTile* macro = decodeMacroTile(bytes))
+        for (const auto& field : {macro->tile_ids, macro->empty_tile_ids})
+            tiles->unite(*make<CompactNumberSet>(idsOf(field)));
+    return tiles;
+}
+
+BaseBuffer* encodeMacroTile(const CompactNumberSet& tiles) { return encodeIds<VectorTile::MacroTile>(tiles); }
 
 BaseBuffer* macroTileWithoutContents(BaseBuffer* bytes) {
     ensureVectorTileMessagesRegistered();

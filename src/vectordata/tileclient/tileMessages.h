@@ -14,6 +14,10 @@ CompactNumberSet* decodeTileList(BaseBuffer* bytes);
 VectorTile::MacroTile* decodeMacroTile(BaseBuffer* bytes);
 /// Only the identifiers. May throw for damaged bytes.
 BaseBuffer* macroTileWithoutContents(BaseBuffer* bytes);
+/// The full and the empty ones that it names; none for null and for damaged bytes.
+CompactNumberSet* tilesInMacroTile(BaseBuffer* bytes);
+/// One that only names them.
+BaseBuffer* encodeMacroTile(const CompactNumberSet& tiles);
 
 /// The identifiers of a field, in its order.
 std::vector<uint32_t> idsOf(const Retained<DynamicArray<int32_t>>& field);

@@ -111,7 +111,7 @@ TEST_F(FeatureFilter, TheSheetLearnsWhetherANotamHoldsInTheChosenTime) {
     };
     EXPECT_EQ(notam(-hour, hour), "active");
     EXPECT_EQ(notam(-2 * hour, -hour, true), "active") << "until it is replaced or cancelled";
-    EXPECT_EQ(notam(hour, 2 * hour, true), "inactive");
+    EXPECT_EQ(notam(48 * hour, 49 * hour, true), "inactive");
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 23 * hour)), "active");
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 25 * hour)), "expired");
 

@@ -90,13 +90,14 @@ protected:
         return tiles;
     }
     void publish(const std::string& tag) { publish(tag, allTiles(tag)); }
-    void publish(const std::string& tag, std::map<uint32_t, std::string> tiles) {
+    /// The macro tiles at that level each hold all that lies below.
+    void publish(const std::string& tag, std::map<uint32_t, std::string> tiles, int macroLevel = 2) {
         const TileLayer layer = TileLayer::fromTiles(
             tag,
             {{"max_lod", "9", ".*"}, {"max_lod", "3"}, {"max_lod", "1", "other"}, {"empty_tile_data", "\"nothing\""}},
             std::move(tiles));
         for (const uint32_t number : {0, 5}) service.publish(number, layer);
-        service.publish(8, layer.macroLayer(2));
+        service.publish(8, layer.macroLayer(macroLevel));
     }
     std::size_t requests(const std::string& prefix) { return server.requests(prefix).size(); }
     std::string pathOfTile(uint32_t id) { return "/tiles/data/0/0/" + std::to_string(id); }
@@ -209,7 +210,7 @@ protected:
     TileService service{server};
     const Retained<CubicTilesInViewFinder> finder = makeRetained<CubicTilesInViewFinder>(1024u);
     const Retained<BaseString> listener = str("a loader");
-    Source::Pace pace{.firstRetry = 0.02, .commitDelay = 0.02, .maintenanceInterval = 0.05};
+    Source::Pace pace{.firstRetry = 0.02, .longestSilence = 20, .commitDelay = 0.02, .maintenanceInterval = 0.05};
     bool hasOwnNames = true;  ///< "LAYER.db"
     Retained<Source> source, macro;
     Retained<VDDatabaseServerSourcePair> pair;

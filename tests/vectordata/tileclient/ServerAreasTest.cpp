@@ -349,6 +349,29 @@ TEST_F(MacroTiles, CountOnlyWhileThePartnerHasTheirContents) {
     EXPECT_TRUE(has(zurich));
 }
 
+TEST_F(MacroTiles, AreOnlyTakenInTheEditionThatThePartnerHas) {
+    server.setFault("/tiles/layers/8", Fault::Unavailable);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    lookAt(zurich);
+    ASSERT_TRUE(soon([&] { return has(zurich); }));
+    EXPECT_NE(Source::getDownloadStatusForArea("home"_S), kVDDownloaded);
+    server.setFault("/tiles/layers/8", Fault::None);
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+
+    publish("second");
+    server.setFault("/tiles/layers/8", Fault::Unavailable);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(soon([&] { return has(zurich, "second"); }));
+    keep("near home"_S, {zurich.longitude + 1, zurich.latitude}, 500'000);
+    ASSERT_TRUE(reaches("near home"_S, kVDDownloading));
+    settle(macro);
+    EXPECT_TRUE(has(zurich, "second"));
+    server.setFault("/tiles/layers/8", Fault::None);
+    EXPECT_TRUE(reaches("near home"_S, kVDDownloaded));
+}
+
 TEST_F(MacroTiles, OfAnyTagAreFetchedAgainWhenThePartnersFileWasLost) {
     keep("home"_S, zurich);
     keep("away"_S, sydney);
@@ -386,6 +409,7 @@ TEST_F(MacroTiles, LeaveNoHoleInTheViewWhenTheyGo) {
 }
 
 TEST_F(MacroTiles, ThatAreDamagedOrUnlistedDoNotEndTheSource) {
+    service.publish(0, TileLayer::fromTiles("broken", {}, allTiles("broken")));
     service.publish(8, TileLayer::fromTiles("broken", {{"max_lod", "0"}}, {{idAt(zurich, 0), "\x12\x7f cut"}}));
     LoggedMessages log(LogLevel::Error);
     keep("home"_S, zurich);

@@ -224,6 +224,35 @@ TEST_F(ServerSource, WaitsTwiceAsLongBeforeEachRetry) {
     EXPECT_LE(requests("/tiles/get_tiles"), 2 + std::log2(delays[1] / 0.25)) << "one for each pause, and no more";
 }
 
+TEST_F(ServerSource, LeavesNothingWaitingOnceTheServerAnswersAgain) {
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return source->getMetadata()->count() == 1; }));
+    stop();
+    pace.firstRetry = 1000;
+    server.setFault("/", Fault::Unavailable);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_EQ(retryDelaysOf("kDownloadMetadata"_S, 1), std::vector{ServerContact::longestPause});
+
+    server.setFault("/", Fault::None);
+    lookAt(sydney);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+}
+
+TEST_F(ServerSource, LearnsOfANewEditionThoughAHotelsPageCameFirst) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+    publish("second");
+    server.setFault("/tiles/layers", Fault::WebPage);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return requests("/tiles/layers") > 2; }));
+    server.setFault("/tiles/layers", Fault::None);
+    EXPECT_TRUE(soon([&] { return has(zurich, "second"); }));
+}
+
 TEST_F(ServerSource, ReloadsItsMetadataAtOnceForErrorThirteenButPausesWhenThatGoesOn) {
     pace.firstRetry = 1000;
     server.serve("/tiles/get_tiles", [](auto&) { return HttpServer::Response{.body = R"({"0":{"error":13}})"}; });

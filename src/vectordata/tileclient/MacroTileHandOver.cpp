@@ -1,0 +1,68 @@
+#include "vectordata/tileclient/MacroTileHandOver.h"
+
+#include <algorithm>
+
+#include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/tileMessages.h"
+
+namespace {
+
+/// No macro tile: under this identifier lies the record of what only former ones held.
+constexpr uint32_t formerTilesId = TileCache::tileListId - 1;
+
+}  // namespace
+
+bool MacroTileHandOver::replace(uint32_t id, BaseBuffer* macroTile) {
+    CompactNumberSet *tiles = tilesInMacroTile(macroTile), *former = tilesHeldBy(id);
+    former->subtract(*tiles);
+    if (!former->isEmpty()) {
+        former->unite(*tilesHeldBy(formerTilesId));
+        if (!records_.store(formerTilesId, nullptr, encodeMacroTile(*former))) return false;
+    }
+    if (!macroTile) return true;
+    // This record lets a later clean-up find contents whose arrival was never confirmed.
+    return records_.store(id, nullptr, encodeMacroTile(*tiles)) && records_.commit() &&
+           partner_.takeContents(macroTile);
+}
+
+bool MacroTileHandOver::dropFormerTiles() {
+    CompactNumberSet* tiles = tilesHeldBy(formerTilesId);
+    return tiles->isEmpty() ||
+           (dropTiles(*tiles, *make<CompactNumberSet>(std::vector{formerTilesId})) && records_.remove(formerTilesId));
+}
+
+bool MacroTileHandOver::withdraw(const CompactNumberSet& ids) {
+    auto* tiles = make<CompactNumberSet>();
+    for (const uint32_t id : ids.numbers()) {
+        CompactNumberSet* held = tilesHeldBy(id);
+        if (!held->isEmpty() && !records_.distrust(id)) return false;
+        tiles->unite(*held);
+    }
+    return tiles->isEmpty() || (records_.commit() && dropTiles(*tiles, ids));
+}
+
+CompactNumberSet* MacroTileHandOver::holdersOf(const std::function<bool(uint32_t tile)>& test) {
+    auto* holders = make<CompactNumberSet>();
+    forEachRecord([&](uint32_t id, const CompactNumberSet& tiles) {
+        if (std::ranges::any_of(tiles.numbers(), test)) holders->insert(id);
+    });
+    return holders;
+}
+
+CompactNumberSet* MacroTileHandOver::tilesHeldBy(uint32_t id) {
+    return tilesInMacroTile(cast<BaseBuffer>(records_.data(TileCache::signedId(id))));
+}
+
+bool MacroTileHandOver::dropTiles(CompactNumberSet& tiles, const CompactNumberSet& formerHolders) {
+    forEachRecord([&](uint32_t id, const CompactNumberSet& held) {
+        if (!formerHolders.contains(id)) tiles.subtract(held);
+    });
+    return tiles.isEmpty() || partner_.dropTiles(encodeMacroTile(tiles));
+}
+
+void MacroTileHandOver::forEachRecord(const std::function<void(uint32_t id, const CompactNumberSet& tiles)>& use) {
+    for (const uint32_t id : records_.storedTiles()->numbers()) {
+        BaseAutoreleaseInstance pool;
+        if (id != TileCache::tileListId) use(id, *tilesHeldBy(id));
+    }
+}

@@ -1,0 +1,41 @@
+#include "vectordata/tileclient/ServerContact.h"
+
+#include <algorithm>
+
+#include "platform/clock.h"
+#include "vectordata/tileclient/ServerTaskQueue.h"
+
+double ServerContact::longerPause(double pause) const {
+    return std::min(pause == 0 ? firstPause : 2 * pause, longestPause);
+}
+
+void ServerContact::noteAnswer() {
+    lastAnswer_ = platform::monotonicSeconds();
+    if (std::exchange(outagePause_, 0) > 0) tasks_.endPauses(ServerTaskQueue::OnceForEach);
+}
+
+bool ServerContact::hasAnsweredLately() const {
+    constexpr double lately = 600;
+    return outagePause_ == 0 && platform::monotonicSeconds() - lastAnswer_ < lately;
+}
+
+void ServerContact::retryLater(ServerTask& task) const { task.retryDelay = longerPause(task.retryDelay); }
+
+void ServerContact::retryWhenInReach(ServerTask& task) {
+    outagePause_ = longerPause(outagePause_);
+    task.retryDelay = std::max(longerPause(task.retryDelay), outagePause_);
+    tasks_.putOffRequests(outagePause_ / 2);  // another is tried first, in case that this one alone gets no answer
+}
+
+void ServerContact::endPauses() {
+    outagePause_ = 0;
+    tasks_.endPauses(ServerTaskQueue::Always);
+}
+
+double ServerContact::noteRefusal() {
+    if (refusals_.count++ > 0) refusals_.pause = longerPause(refusals_.pause);
+    refusals_.resumeTime = platform::monotonicSeconds() + refusals_.pause;
+    return refusals_.pause;
+}
+
+double ServerContact::secondsUntilBatch() const { return refusals_.resumeTime - platform::monotonicSeconds(); }

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+
+struct ServerTask;
+class ServerTaskQueue;
+
+/// How a source stands with its server: whether that answers, and when to ask again. The one place that knows of
+/// pauses.
+///
+/// A request that fails is repeated after ever longer ones. While the server is out of reach, all other requests wait
+/// as well, but for those that are new, and the first answer ends all pauses. For the source's thread alone.
+class ServerContact {
+public:
+    explicit ServerContact(ServerTaskQueue& tasks) : tasks_(tasks) {}
+
+    double firstPause = 5;  ///< seconds; each further one is twice as long
+    static constexpr double longestPause = 120;
+
+    /// To be told of answers that only the server itself can give.
+    void noteAnswer();
+    /// What is deleted while this is false may not be had again.
+    bool hasAnsweredLately() const;
+
+    /// The task has failed, which says nothing of others.
+    void retryLater(ServerTask& task) const;
+    /// Nobody has answered it, or somebody else.
+    void retryWhenInReach(ServerTask& task);
+    /// There may be a network again.
+    void endPauses();
+
+    /// The server wants a client to load the metadata anew before it asks on. Returns the seconds to wait before that:
+    /// none for the first time since a batch has succeeded.
+    double noteRefusal();
+    void noteBatch() { refusals_ = {}; }
+    double secondsUntilBatch() const;  ///< negative when there may be one
+
+private:
+    double longerPause(double pause) const;
+
+    ServerTaskQueue& tasks_;
+    double lastAnswer_ = -std::numeric_limits<double>::infinity();
+    double outagePause_ = 0;  ///< 0 while the server is in reach
+    struct {
+        uint32_t count = 0;
+        double pause = 0, resumeTime = 0;
+    } refusals_;
+};
