@@ -255,6 +255,20 @@ TEST_F(ContentPackages, ARefreshRenewsThePartsTooButForgetsNothingWithoutANetwor
     EXPECT_THAT(updated, ElementsAre("whole.a", "whole"));
 }
 
+TEST_F(ContentPackages, KeepTheirNameAndTheirGapsOverARestartWithoutANetwork) {
+    offer("away", {{"east", "E"}, {"west", "W"}});
+    BaseInstalledAddon* addon = reopened("away");
+    addon->setValueForKey(Dict("path"_S, writeFile("east", "E"), "hash"_S, str(md5("E"))), "away.east"_S);
+    ASSERT_TRUE(addon->save());
+    answer("/catalog/de/getBundleForKey/away", "");
+    addon = reopened("away");
+    EXPECT_THAT(addon->getDescription()->utf8(), testing::StartsWith("kPartlyInstalled"));
+    ASSERT_TRUE(addon->save());
+    auto* list = make<BaseUserInstalledAddonManager>();
+    list->loadAddons();
+    EXPECT_EQ(json(list->getAddonsByGroups()), R"({"kMapsAndMore":[{"key":"away","name":"Charts"}]})");
+}
+
 TEST_F(ContentPackages, ACatalogueThatFailsTellsNothing) {
     auto* addon = make<BaseInstalledAddon>("fails"_S);
     for (const char* bundle : {"<html>", "[1]", R"({"name": "but no list of files"})"}) {

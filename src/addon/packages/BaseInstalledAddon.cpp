@@ -80,6 +80,7 @@ Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
 }
 
 void Addon::didLoad() {
+    summary_ = content->objectForKey<BaseDictionary>("metadata"_S);
     content->removeObjectForKey("metadata"_S);
     storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
 }
@@ -108,9 +109,11 @@ bool Addon::saveContent() {
         fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
     takeOthersChanges();
     if (BaseString* name = getName())
-        content->setObjectForKey(Dict("wholePackageName"_S, name, "installedCnt"_S, content->count(), "allCnt"_S,
-                                      catalogResources_->count()),
-                                 "metadata"_S);
+        summary_ = Dict("wholePackageName"_S, name, "allCnt"_S, catalogResources_->count());
+    if (summary_) {
+        summary_->setObjectForKey(content->count(), "installedCnt"_S);
+        content->setObjectForKey(summary_, "metadata"_S);
+    }
     const bool isSaved = BaseDocument::saveContent();
     content->removeObjectForKey("metadata"_S);
     if (isSaved) storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));

@@ -101,6 +101,7 @@ private:
 
     // Under the document's lock
     Retained<BaseDictionary> storedContent_;  ///< of the file, when this package last read or wrote it
+    Retained<BaseDictionary> summary_;        ///< the file's "metadata", by the last details that were known
     const Retained<Resources> catalogResources_ = makeRetained<Resources>();
     const Retained<Resources> updates_ = makeRetained<Resources>();      ///< installed with another hash
     const Retained<Resources> uninstalled_ = makeRetained<Resources>();  ///< without a record

@@ -49,6 +49,8 @@ bool Addon::hasAnyResource() {
 }
 
 bool Addon::lacksAnyResource() {
+    const auto locked = lock();
+    if (!getCatalogBundleInformation() && orEmpty(summary_.get())->intForKey("allCnt"_S) > presentCount_) return true;
     for (Addon* part : *subAddons_)
         if (part->lacksAnyResource()) return true;
     return uninstalledCount() > 0;
