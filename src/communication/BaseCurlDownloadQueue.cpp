@@ -182,11 +182,11 @@ void Queue::stopItem(RequestedItem* item, bool deletesFile) {
         item->state = RequestStateCancelled;
         requestStateChanged(item);
     }
-    if (!deletesFile || !BaseFile::fileExistsAtPath(item->localPath) || BaseFile::deleteFile(item->localPath)) return;
+    if (!deletesFile || BaseCurlHttpRequest::deletePart(item->localPath)) return;
     // The transfer may hold the file open for a moment.
     runAsync([path = item->localPath] {
         BaseThread::sleep(1);
-        BaseFile::deleteFile(path);
+        BaseCurlHttpRequest::deletePart(path);
     });
 }
 

@@ -209,6 +209,7 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
 
 /// For the first bytes of the answer.
 RequestError BaseCurlHttpRequest::openFile() {
+    if (isAborted()) return RequestErrorAborted;  // what was there may be deleted by now
     BaseAutoreleaseInstance pool;
     BaseString* edition = editionOfAnswer(threadHandle());
     if (offset_ > 0) {
@@ -332,6 +333,11 @@ bool BaseCurlHttpRequest::downloadToFile(BaseString* url, BaseString* path, Base
     if (!path || !begin()) return false;
     item_ = nullptr;
     return run({.url = url, .body = {}, .path = path, .checksum = checksum}) == RequestErrorNone;
+}
+
+bool BaseCurlHttpRequest::deletePart(BaseString* path) {
+    BaseFile::deleteFile(editionFileOf(path));
+    return !BaseFile::fileExistsAtPath(path) || BaseFile::deleteFile(path);
 }
 
 void BaseCurlHttpRequest::startDownload(RequestedItem* item) {

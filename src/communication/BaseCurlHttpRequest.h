@@ -43,6 +43,9 @@ public:
     /// for the next try, beside it the name of its edition.
     bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
 
+    /// Deletes what a download has left. False when it is still there.
+    static bool deletePart(BaseString* path);
+
     /// Of the answer to the latest transfer, once that has ended; 0 when none came.
     int32_t httpStatus() const { return status_; }
 
