@@ -9,13 +9,19 @@ double ServerContact::longerPause(double pause) const {
     return std::min(pause == 0 ? firstPause : 2 * pause, longestPause);
 }
 
-void ServerContact::noteAnswer() {
+bool ServerContact::noteAnswer() {
     lastAnswer_ = platform::monotonicSeconds();
+    const bool wasOutage = outagePause_ > 0;
+    noteAnswerToOthers();
+    return wasOutage;
+}
+
+void ServerContact::noteAnswerToOthers() {
     if (std::exchange(outagePause_, 0) > 0) tasks_.endPauses(ServerTaskQueue::OnceForEach);
 }
 
 bool ServerContact::hasAnsweredLately() const {
-    constexpr double lately = 600;
+    constexpr double lately = 60;
     return outagePause_ == 0 && platform::monotonicSeconds() - lastAnswer_ < lately;
 }
 

@@ -18,8 +18,9 @@ public:
     double firstPause = 5;  ///< seconds; each further one is twice as long
     static constexpr double longestPause = 120;
 
-    /// To be told of answers that only the server itself can give.
-    void noteAnswer();
+    /// To be told of answers that only the server itself can give. True for the first one after an outage.
+    bool noteAnswer();
+    void noteAnswerToOthers();
     /// What is deleted while this is false may not be had again.
     bool hasAnsweredLately() const;
 

@@ -291,6 +291,14 @@ CompactNumberSet* TileCache::extendArea(BaseString* name, BaseString* checksum, 
     return tiles;
 }
 
+CompactNumberSet* TileCache::tilesOfLastEdition(BaseString* area, BaseString* checksum) {
+    BaseBuffer* listed = nullptr;
+    database_.load()->executeQuery(
+        "SELECT tiles_list FROM areas WHERE name=? AND checksum=? AND tag<>? ORDER BY id DESC LIMIT 1"_S, area,
+        checksum, tag_.get(), &listed);
+    return decodeTileList(listed);
+}
+
 void TileCache::expireArea(BaseString* name) {
     write("UPDATE areas SET expired_time=? WHERE name=? AND expired_time IS NULL"_S, BaseDate::currentTime(), name);
 }

@@ -126,6 +126,11 @@ void VDDatabaseServerSource::subscribeToChanges() {
         if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) contact_.endPauses();
         refreshRouteAndUserAreas();
     });
+    const auto hearOfServer = [this](NotificationMessage& message) {
+        const auto* source = message.sender<VDDatabaseServerSource>();
+        if (source && source != this && source->serverURL_->isEqual(serverURL_)) contact_.noteAnswerToOthers();
+    };
+    NotificationCenter::subscribe(this, serverIsBack, hearOfServer, NotifySubscriberThread);
     if (!isMacroSource())
         on({"kMsgTilesInViewChanged"_S, "kMsgVectorMetadataDownloaded"_S}, [this] { updateDisplayAreas(); });
     if (isDisplaySource()) return;

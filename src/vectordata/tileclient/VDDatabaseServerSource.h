@@ -106,6 +106,8 @@ private:
     enum ServerErrorCode { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
     static constexpr BaseString *viewArea = "#CurrentDisplay"_S, *nextViewArea = "#NextDisplay"_S,
                                 *aircraftArea = "#UserLocation"_S, *routeArea = "#CurrentRoute"_S;
+    /// Tells the other sources, from the one that has heard of the server after an outage.
+    static constexpr BaseString* serverIsBack = "VDDatabaseServerSource::serverIsBack()"_S;
 
     bool isDisplaySource() const { return options_ & Display; }
     bool isMacroSource() const { return options_ & Macro; }
@@ -143,6 +145,8 @@ private:
     // Requests
     BaseBuffer* sendRequest(BaseString* url, BaseString* body, Task& task);
     void useMetadata(BaseDictionary* metadata);
+    void noteAnswer();
+    BaseDictionary* askForMetadata(Task& task);
     TaskResult downloadMetadata(Task& task);
     BaseDictionary* metadataFromAnswer(BaseBuffer* answer);
     void announceMetadata();
@@ -175,7 +179,6 @@ private:
     void queueClosingOfArea(BaseString* name, const Context& context);
     TaskResult closeArea(Task& task);
     CompactNumberSet* tileIdsCovering(BaseArray* polygons);
-    int32_t deepestLevelOfAreas();
     void updateDisplayAreas();
     bool mayFollowAircraft() const;
     void updateUserLocationArea();

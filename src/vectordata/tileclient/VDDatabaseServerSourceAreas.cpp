@@ -33,7 +33,10 @@ BaseString* digestOf(BasePolygonT<BaseGeoPoint>* waypoints) {
 void VDDatabaseServerSource::updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline,
                                         Priority priority, const Context& context) {
     if (!cache_->tag()) return;  // the first metadata bring all areas here again
-    CompactNumberSet* retained = cache_->extendArea(name, orEmpty(checksum), tiles);
+    // Macro tiles of the last edition may have successors elsewhere, which are still to come.
+    CompactNumberSet* listed = tiles->copy();
+    if (handOver_) listed->unite(*cache_->tilesOfLastEdition(name, orEmpty(checksum)));
+    CompactNumberSet* retained = cache_->extendArea(name, orEmpty(checksum), listed);
     const VDDownloadedStatus status = fetchMissingTiles(name, tiles, isOnline, priority, context);
     if (areas_.set(name, {status, context->seed, tiles, retained})) announceStatus(name);
 }
@@ -84,11 +87,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::closeArea(Task& task)
 }
 
 CompactNumberSet* VDDatabaseServerSource::tileIdsCovering(BaseArray* polygons) {
-    return tileIdsOfTiles(tilesCoveringPolygons(polygons, deepestLevelOfAreas()));
-}
-
-int32_t VDDatabaseServerSource::deepestLevelOfAreas() {
-    return std::clamp(orEmpty(metadata_.get())->intForKey("max_lod"_S, 5), 0, TileCache::deepestLevel);
+    const int32_t level = orEmpty(metadata_.get())->intForKey("max_lod"_S, 5);
+    return tileIdsOfTiles(tilesCoveringPolygons(polygons, std::clamp(level, 0, TileCache::deepestLevel)));
 }
 
 /// Looks at every area anew, changed or not.

@@ -3,7 +3,6 @@
 
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "geography/tiles/TileCubic.h"
 #include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
@@ -58,18 +57,11 @@ bool VDDatabaseServerSource::isInStepWithPartner() {
 
 /// What the present edition lacks goes once all that the areas need of that edition is there.
 void VDDatabaseServerSource::dropFormerEdition() {
-    const CompactNumberSet *existing = serverTileList_.get(), *needed = areas_.tiles();
+    const CompactNumberSet* existing = serverTileList_.get();
     if (!handOver_ || !existing || !areas_.areAllDownloaded()) return;
-    const auto isReplaced = [&](uint32_t id) {
-        if (TileCache::signedId(id) < 0 || existing->contains(id)) return false;
-        BaseAutoreleaseInstance pool;
-        auto* tile = make<TileCubic>(uint64_t{id});
-        while (tile->lod > deepestLevelOfAreas()) tile = tile->parent();
-        return needed->contains(static_cast<uint32_t>(tile->packedId()));
-    };
-    auto* former = make<CompactNumberSet>();
-    for (const uint32_t id : cache_->storedTiles()->numbers())
-        if (isReplaced(id)) former->insert(id);
+    CompactNumberSet* former = areas_.tiles();
+    former->subtract(*existing);
+    if (!former->isEmpty()) former->intersect(*cache_->storedTiles());
     if (!handOver_->withdraw(*former) || !handOver_->dropFormerTiles()) return;
     for (const uint32_t id : former->numbers()) deleteTile(id);
 }

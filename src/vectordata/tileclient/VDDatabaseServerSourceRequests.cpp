@@ -48,18 +48,25 @@ BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* bod
     return answer;
 }
 
+void VDDatabaseServerSource::noteAnswer() {
+    if (contact_.noteAnswer()) NotificationCenter::notify(serverIsBack, nullptr, this);
+}
+
 // Metadata
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
+/// Null when nobody answers, or somebody else.
+BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
     BaseString* url = formatted("%s%P%P", serverURL_.get(), "tiles/layers", layerText_.get());
     BaseBuffer* answer = sendRequest(url, nullptr, task);
-    if (!answer) return retryWhenInReach(task);
     BaseDictionary* metadata = metadataFromAnswer(answer);
-    if (!metadata) {
-        logError("Tile source %S: the answer holds no metadata of the layer", getPath());
-        return retryWhenInReach(task);
-    }
-    contact_.noteAnswer();
+    if (metadata) noteAnswer();
+    if (answer && !metadata) logError("Tile source %S: the answer holds no metadata of the layer", getPath());
+    return metadata;
+}
+
+VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
+    BaseDictionary* metadata = askForMetadata(task);
+    if (!metadata) return retryWhenInReach(task);
     metadata->setObjectForKey(userTag_.get(), "currentTag"_S);
     addFormerFormats(metadata, metadata_.get());
     if (!cache_->saveMetadata(metadata, tagOf(metadata))) {
@@ -145,7 +152,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     if (!answer && task.httpStatus / 100 == 4) return kTaskFailed;
     auto* entries = orEmpty(answer)->objectForKey<BaseDictionary>(layerText_.get());
     if (!entries) return retryWhenInReach(task);
-    contact_.noteAnswer();
+    noteAnswer();
     const int32_t error = entries->intForKey("error"_S);
     if (error == metadataOutdated) return reloadMetadataAndRetry(task);
     if (error != 0) return failTask(formatted("the server answers a batch with error %d", error));
@@ -229,7 +236,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
     ++downloadHalves_;
     if (!checksum->isEqual(BaseMD5::md5HexOfBuffer(bytes)))
         return failTask(formatted("tile %d doesn't have its checksum", number));
-    contact_.noteAnswer();
+    noteAnswer();
     return keepTile(id, checksum, bytes);
 }
 

@@ -9,10 +9,14 @@ void VDDatabaseServerSource::onMaintenanceTimer() {
     refreshStalledAreas();
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
 
-    // What is deleted without a network can't be had again.
-    if (!BaseConnectivityManager::sharedManager()->isInternetAvailable() || !contact_.hasAnsweredLately()) return;
     const bool isDiskFull = LowDiskSpaceMonitor::instance()->isLowForOpportunisticData();
-    if (isDiskFull || getTotalAutoCacheSize() > getAutoCacheSizeLimit()) queueShrink(isDiskFull, "#CacheClean"_S);
+    const auto isCleaning = [](const Task& task) {
+        return task.job == Job::kFindOutdatedCache || task.job == Job::kDeleteOutdatedCache;
+    };
+    if ((isDiskFull || getTotalAutoCacheSize() > getAutoCacheSizeLimit()) && !tasks_.contains(isCleaning) &&
+        BaseConnectivityManager::sharedManager()->isInternetAvailable())
+        tasks_.add(Job::kFindOutdatedCache, Priority::kFindOutdatedCache,
+                   Dict("fullClean"_S, isDiskFull, "onlyInReach"_S, true), tasks_.newAreaContext("#CacheClean"_S));
 }
 
 /// Ever more rarely, since a tile that is broken on the server stays so; but it may have been a hotel's network.
@@ -37,6 +41,9 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::findOutdatedCache(Tas
     const bool isFullClean = task.arguments->boolForKey("fullClean"_S);
     CompactNumberSet* rows = cache_->outdatedAreaRows(!isFullClean);
     if (rows->isEmpty()) return kTaskFailed;
+    // What is deleted without a network can't be had again. Nobody may have told that there is none.
+    if (task.arguments->boolForKey("onlyInReach"_S) && !contact_.hasAnsweredLately() && !askForMetadata(task))
+        return retryWhenInReach(task);
     const int64_t oldest = rows->numbers().front();
     if (oldest == task.arguments->longLongForKey("lastRow"_S, -1))
         return failTask("an outdated area cannot be deleted"_S);

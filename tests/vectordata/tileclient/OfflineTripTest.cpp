@@ -21,32 +21,26 @@ protected:
         return (zurich.toCartesian() * (1 - part) + lisbon.toCartesian() * part).normalized().toGeoPoint();
     }
 
-    /// What is stored for the tiles of the two areas.
-    std::set<std::string> contents() {
-        std::set<std::string> found;
-        const auto add = [&](AreaShape* shape) {
-            for (TileCubic* tile : *Source::tilesCoveringPolygons(shape, deepestLevel)) found.insert(cached(tile));
+    /// How many tiles of the two areas there are, by the edition that is stored.
+    std::map<std::string, int> editions() {
+        BaseAutoreleaseInstance pool;
+        std::map<std::string, int> counts;
+        const auto count = [&](AreaShape* shape) {
+            for (TileCubic* tile : *Source::tilesCoveringPolygons(shape, deepestLevel)) {
+                const std::string content = cached(tile);
+                ++counts[content.substr(0, content.find(':'))];
+            }
         };
-        add(circleAround(zurich.toCartesian(), 50'000, 100));
-        add(corridorAlong(unitVectorsOf(route->getWaypointsPolygon()), routeHalfWidth));
-        return found;
+        count(circleAround(zurich.toCartesian(), 50'000, 100));
+        count(corridorAlong(unitVectorsOf(route->getWaypointsPolygon()), routeHalfWidth));
+        return counts;
     }
     static bool areDownloaded() {
+        BaseAutoreleaseInstance pool;
         return Source::getDownloadStatusForArea("home"_S) == kVDDownloaded &&
                Source::getDownloadStatusForArea("#CurrentRoute"_S) == kVDDownloaded;
     }
-    /// Until both areas are downloaded once more. All the while there is something to draw.
-    bool comesToBeDownloaded() {
-        return soon([&] {
-            EXPECT_FALSE(hadMap && contents().contains("(none)"));
-            if (!areDownloaded()) return false;
-            hadMap = true;
-            return !contents().contains("(none)");
-        });
-    }
-
     const Retained<StraightRoute> route = makeRetained<StraightRoute>("Trip"_S, zurich, lisbon);
-    bool hadMap = false;
 };
 
 }  // namespace
@@ -54,7 +48,9 @@ protected:
 TEST_F(OfflineTrip, KeepsItsMapAndEndsWithTheNewEdition) {
     ASSERT_TRUE(startPair());
     flyTo(sydney);
-    ASSERT_TRUE(comesToBeDownloaded() && soon([&] { return has(sydney); }));
+    ASSERT_TRUE(soon([&] { return areDownloaded() && has(sydney); }));
+    const std::map<std::string, int> whole = editions();
+    ASSERT_EQ(whole.size(), 1u);
     stop();
 
     // Nobody tells the library that there is no network, and the cache is above its limit.
@@ -66,7 +62,8 @@ TEST_F(OfflineTrip, KeepsItsMapAndEndsWithTheNewEdition) {
             flyTo(onRoute(part));
             settle(source);
             settle(macro);
-            EXPECT_TRUE(comesToBeDownloaded());
+            EXPECT_TRUE(areDownloaded());
+            EXPECT_EQ(editions(), whole);
         }
         EXPECT_TRUE(has(sydney)) << "what the last flight has left can't be had again";
         stop();
@@ -76,25 +73,29 @@ TEST_F(OfflineTrip, KeepsItsMapAndEndsWithTheNewEdition) {
     auto tiles = allTiles("second");
     tiles.erase(idAt(zurich));
     publish("second", tiles, 1);
-    pace.longestSilence = 1;
+    const std::string macroTiles = "/tiles/data/8/1/";
     server.setFault("/", Fault::None);
     server.setFault("/tiles/layers/0", Fault::WebPage);
-    server.setFault("/tiles/data/8/1/" + std::to_string(idAt(lisbon, 1)), Fault::SlowLink);
-    server.setFault("/tiles/data/8/1/" + std::to_string(idAt(zurich, 0)), Fault::BrokenLink);
+    const std::string slow = macroTiles + std::to_string(idAt(lisbon, 1)),
+                      broken = macroTiles + std::to_string(idAt(zurich, 0));
+    server.setFault(slow, Fault::SlowLink);
+    server.setFault(broken, Fault::BrokenLink);
+    pace.longestSilence = 1;
     ASSERT_TRUE(startPair());
     flyTo(lisbon);
-    settle(macro);
-    EXPECT_FALSE(contents().contains("(none)"));
-    server.setFault("/tiles/layers/0", Fault::None);
-    ASSERT_TRUE(soon([&] { return requests("/tiles/data/8/1/") > 3; }));
-    EXPECT_FALSE(contents().contains("(none)"));
-    server.setFault("/tiles/data/8/1/" + std::to_string(idAt(zurich, 0)), Fault::None);
+    ASSERT_TRUE(soon([&] { return requests("/tiles/layers/0") > 6; }));
+    EXPECT_EQ(editions(), whole);
 
-    EXPECT_TRUE(soon([&] {
-        return areDownloaded() && std::ranges::all_of(contents(), [](const std::string& content) {
-                   return content == "(none)" || content.starts_with("second");
-               });
-    }));
+    server.setFault("/tiles/layers/0", Fault::None);
+    const auto isRenewed = [&] {
+        const bool isAnyGone = editions().contains("(none)"), isAnyOld = editions().contains("first");
+        EXPECT_FALSE(isAnyGone && isAnyOld) << "no tile goes before all successors have come";
+        return areDownloaded() && !isAnyOld;
+    };
+    ASSERT_TRUE(soon([&] { return !isRenewed() && requests(broken) > 3 && has(lisbon, "second"); }));
+    EXPECT_FALSE(areDownloaded());
+    server.setFault(broken, Fault::None);
+    EXPECT_TRUE(soon(isRenewed));
     EXPECT_EQ(cached(zurich), "(none)") << "the new edition lacks it";
     EXPECT_TRUE(has(lisbon, "second"));
 }
