@@ -1,7 +1,6 @@
 #include "communication/BaseCurlDownloadQueue.h"
 
 #include "communication/BaseConnectivityManager.h"
-#include "communication/withoutSecrets.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
@@ -89,7 +88,7 @@ bool Queue::addDownloadRequest(BaseString* url, BaseString* localName, BaseStrin
     }
     auto* entry = Dict("url"_S, url, "localpath"_S, localName, "checksum"_S, checksum, "information"_S, information);
     if (!order()->addObjectIfAbsent(entry)) {
-        logError("Item already in download queue %S", withoutSecrets(orEmpty(url)->view()));
+        logError("Item already in download queue %S", url);
         return true;
     }
     if (!defersSave) saveOrder();

@@ -5,10 +5,10 @@
 #include <memory>
 #include <mutex>
 
-#include "communication/withoutSecrets.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/logging/log.h"
+#include "core/logging/withoutSecrets.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
 #include "core/text/characters.h"
@@ -105,9 +105,9 @@ const char* protocolsForRedirection(BaseString* url, BaseBuffer* body) {
 }
 
 /// The beginning of a body, which may be long.
-std::string loggedText(BaseBuffer* body) {
+std::string_view loggedText(BaseBuffer* body) {
     constexpr std::size_t mostBytes = 10'000;
-    return body ? withoutSecrets(body->view().substr(0, mostBytes)) : "";
+    return body ? body->view().substr(0, mostBytes) : "";
 }
 
 }  // namespace
@@ -201,9 +201,8 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     status_ = static_cast<int32_t>(status);
 
     auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
-    logDebug("HTTP %s took % .1k for %q", job.body ? "POST" : "GET", duration,
-             withoutSecrets(orEmpty(job.url.get())->view()));
-    if (*errorText) logWarning("Curl error (%d): %s", static_cast<int32_t>(code), withoutSecrets(errorText));
+    logDebug("HTTP %s took % .1k for %q", job.body ? "POST" : "GET", duration, job.url.get());
+    if (*errorText) logWarning("Curl error (%d): %s", static_cast<int32_t>(code), errorText);
     return errorOf(code, status_);
 }
 
@@ -308,8 +307,7 @@ BaseMutableBuffer* BaseCurlHttpRequest::sendGetRequest(BaseString* url) {
     const RequestError error = run({.url = url, .body = {}, .path = {}, .checksum = {}});
     const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);
     if (error == RequestErrorNone) return retainAutorelease(response.get());
-    logError("HTTP request error %d for '%s': %S", httpStatus(), withoutSecrets(orEmpty(url)->view()),
-             loggedText(response));
+    logError("HTTP request error %d for '%s': %S", httpStatus(), url, loggedText(response));
     return nullptr;
 }
 
@@ -318,8 +316,7 @@ BaseMutableBuffer* BaseCurlHttpRequest::postDataWithContentType(BaseString* url,
     if (!begin()) return nullptr;
     item_ = nullptr;
     headers_->setObjectForKey(contentType, "Content-Type"_S);
-    if (isLogged(LogLevel::Debug))
-        logDebug("Send Request %s and %s", withoutSecrets(orEmpty(url)->view()), loggedText(body));
+    logDebug("Send Request %S and %s", url, loggedText(body));
     BaseBuffer* data = body ? body : BaseBuffer::bufferWithBytes("", 0);
     const RequestError error = run({.url = url, .body = data, .path = {}, .checksum = {}});
     const Retained<BaseMutableBuffer> response = std::exchange(response_, nullptr);

@@ -5,9 +5,9 @@
 
 #include <thread>
 
-#include "communication/withoutSecrets.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
+#include "core/logging/withoutSecrets.h"
 #include "core/threads/mainThread.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
@@ -186,6 +186,7 @@ TEST(HttpRequest, TheLogHoldsNoSecrets) {
         {"/weather/0123456789abcdef0123456789ABCDEF/find", "/weather/***/find"},
         {"/0123456789abcdef0123456789ABCDEF.vtdb", "/0123456789abcdef0123456789ABCDEF.vtdb"},
         {"a token of trust", "a token of trust"},
+        {"unrecognized token: @", "unrecognized token: @"},
     };
     for (const auto& c : cases) EXPECT_EQ(withoutSecrets(c.text), c.logged);
 

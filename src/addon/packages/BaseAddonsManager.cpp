@@ -1,7 +1,6 @@
 #include "addon/packages/BaseAddonsManager.h"
 
 #include "communication/BaseCurlDownloadQueue.h"
-#include "communication/withoutSecrets.h"
 #include "core/io/BaseURL.h"
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -35,8 +34,7 @@ void BaseAddonsManager::downloadResource(BaseDictionary* resource, BaseString* a
     resource = orEmpty(resource);
     BaseString *url = resource->stringForKey("path"_S), *hash = resource->stringForKey("hash"_S);
     if (!url || !hash)
-        return logWarning("Missing information for resource download %s",
-                          withoutSecrets(toString(resource, describe::JSON)->view()));
+        return logWarning("Missing information for resource download %S", toString(resource, describe::JSON));
     BaseString* extension = BaseURL::urlWithString(url)->getPath()->pathExtension();
     BaseCurlDownloadQueue::sharedDownloadQueue()->addDownloadRequest(
         url, formatted("%S.%S", resource->stringForKey("key"_S), extension), hash,

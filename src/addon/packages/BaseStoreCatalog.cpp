@@ -2,7 +2,6 @@
 
 #include "addon/services/serviceRequests.h"
 #include "communication/URLHelper.h"
-#include "communication/withoutSecrets.h"
 #include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -85,22 +84,20 @@ BaseArray* BaseStoreCatalog::getBundlesForKeys(BaseArray* keys) {
                               "application/x-www-form-urlencoded; charset=utf-8"_S);
     BaseArray* bundles = castToBaseArray(JSONParser::parseJSON(answer, false));
     if (isLogged(LogLevel::Debug))
-        logDebug("Requested BundlesForKeys : %@. Got : %s", keys,
-                 withoutSecrets(toString(bundles, describe::JSON)->view()));
+        logDebug("Requested BundlesForKeys : %@. Got : %S", keys, toString(bundles, describe::JSON));
     return bundles;
 }
 
 BaseObject* BaseStoreCatalog::contentFromQuery(BaseString* query) {
     BaseBuffer* answer = serviceRequests::get(query);
     if (!answer) {
-        logWarning("BaseStoreCatalog::contentFromQuery server communication failed. Query is %S",
-                   withoutSecrets(orEmpty(query)->view()));
+        logWarning("BaseStoreCatalog::contentFromQuery server communication failed. Query is %S", query);
         return nullptr;
     }
     BaseObject* content = JSONParser::parseJSON(answer, false);
     if (!content)
-        logWarning("BaseStoreCatalog::contentFromQuery result parsing failed. Query is %S, Content is %S",
-                   withoutSecrets(query->view()), withoutSecrets(answer->view()));
+        logWarning("BaseStoreCatalog::contentFromQuery result parsing failed. Query is %S, Content is %S", query,
+                   answer->view());
     BaseArray* elements = castToBaseArray(content);
     for (auto* element : ItemsOf<BaseDictionary>(elements ? elements : Array(content))) expandInfo(element);
     return content;

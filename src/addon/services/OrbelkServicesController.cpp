@@ -3,7 +3,6 @@
 #include "addon/cloud/OrbelkCloudController.h"
 #include "addon/services/serviceRequests.h"
 #include "communication/URLHelper.h"
-#include "communication/withoutSecrets.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseURL.h"
 #include "core/logging/log.h"
@@ -122,10 +121,10 @@ BaseDictionary* OrbelkServicesController::sendLogin() {
         return serviceRequests::replyIn(serviceRequests::post(url, form, "application/x-www-form-urlencoded"_S), url);
     }
     if (BaseString* token = token_.get()) {
-        logDebug("Trying to login with a token on server %s", withoutSecrets(baseURL()->view()));
+        logDebug("Trying to login with a token on server %S", baseURL());
         return postJSONToMethod("auth/login"_S, Dict("token"_S, token));
     }
-    logDebug("Trying to login with user %S on server %s", login_.get(), withoutSecrets(baseURL()->view()));
+    logDebug("Trying to login with user %S on server %S", login_.get(), baseURL());
     return postJSONToMethod("auth/login"_S,
                             Dict("login"_S, login_.get(), "password"_S, BaseMD5::md5HexOfString(password_.get())));
 }
@@ -203,7 +202,7 @@ BaseObject* OrbelkServicesController::callMethodWithParams(BaseString* method, B
 
     BaseDictionary* reply = postJSONToMethod(method, params);
     if (!reply) return fail(localizedText("response_error_server"_S));
-    if (isLogged(LogLevel::Debug)) logDebug("%s", withoutSecrets(toString(reply, describe::JSON)->view()));
+    if (isLogged(LogLevel::Debug)) logDebug("%S", toString(reply, describe::JSON));
     if (hasResult(reply, "ok"_S)) return resultKey ? reply->objectForKey(resultKey) : reply;
     if (!hasResult(reply, "nok"_S)) return nullptr;
     BaseString* error = reply->stringForKey("error"_S);

@@ -1,7 +1,6 @@
 #include "addon/services/serviceRequests.h"
 
 #include "communication/BaseCurlHttpRequest.h"
-#include "communication/withoutSecrets.h"
 #include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 
@@ -31,7 +30,7 @@ BaseDictionary* postJSON(BaseString* url, BaseDictionary* parameters, uint32_t f
 
 BaseDictionary* replyIn(BaseBuffer* answer, BaseString* url) {
     BaseDictionary* reply = castToBaseDictionary(JSONParser::parseJSON(answer, false));
-    if (answer && !reply) logWarning("The answer of %s is no JSON object", withoutSecrets(url->view()));
+    if (answer && !reply) logWarning("The answer of %S is no JSON object", url);
     return reply;
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/logging/plainFunctionName.h"
 #include "core/logging/sinks.h"
+#include "core/logging/withoutSecrets.h"
 #include "core/text/characters.h"
 #include "core/text/paths.h"
 #include "core/values/BaseDate.h"
@@ -49,8 +50,8 @@ void logFormatted(LogLevel level, const std::source_location& where, std::string
     InlineTextBuffer message;
     format::append(message, format, arguments);
     const std::string function = plainFunctionName(where.function_name());
-    DebugManager::log(
-        level, {where.file_name(), static_cast<int32_t>(where.line()), function, level, format, message.toString()});
+    DebugManager::log(level, {where.file_name(), static_cast<int32_t>(where.line()), function, level, format,
+                              str(withoutSecrets(message.view()))});
 }
 
 namespace {

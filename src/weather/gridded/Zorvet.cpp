@@ -6,7 +6,6 @@
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "communication/URLHelper.h"
-#include "communication/withoutSecrets.h"
 #include "core/formats/JSONParser.h"
 #include "core/formats/byteOrder.h"
 #include "core/logging/log.h"
@@ -119,12 +118,11 @@ Zorvet::~Zorvet() = default;
 
 bool Zorvet::loadMeteo() {
     BaseString* url = serviceURL();
-    const std::string loggedURL = withoutSecrets(url->view());
-    logInfo("Downloading meteo data from '%s' with request '%S'", loggedURL, body_.get());
+    logInfo("Downloading meteo data from '%S' with request '%S'", url, body_.get());
     BaseBuffer* answer = newRequest()->postDataWithContentType(
         url, BaseBuffer::bufferWithBytes(body_->utf8(), body_->length()), "application/x-www-form-urlencoded"_S);
     if (!answer) {
-        logError("Unable to retrieve meteo data from '%s' with request '%S'", loggedURL, body_.get());
+        logError("Unable to retrieve meteo data from '%S' with request '%S'", url, body_.get());
         return false;
     }
     if (!takeAnswer(answer)) return false;

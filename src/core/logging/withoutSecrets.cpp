@@ -1,4 +1,4 @@
-#include "communication/withoutSecrets.h"
+#include "core/logging/withoutSecrets.h"
 
 #include <algorithm>
 
@@ -19,14 +19,15 @@ bool startsWithName(std::string_view text, std::string_view name) {
            std::equal(name.begin(), name.end(), text.begin(), [](char a, char b) { return a == characters::lower(b); });
 }
 
-/// Where the value begins behind a name that ends at `position`: after "=" or ":", with quotes and blanks between. The
+/// Where the value begins behind a name that ends at `position`: after "=", or after ":" if the name is in quotes. The
 /// end of the text where there is no value.
 std::size_t valueStart(std::string_view text, std::size_t position) {
     const auto skip = [&](std::string_view passed) {
         position = std::min(text.find_first_not_of(passed, position), text.size());
     };
+    const bool isQuoted = position < text.size() && (text[position] == '"' || text[position] == '\\');
     skip("\" \t\\");
-    if (position == text.size() || (text[position] != '=' && text[position] != ':')) return text.size();
+    if (position == text.size() || (text[position] != '=' && !(isQuoted && text[position] == ':'))) return text.size();
     ++position;
     skip(" \t\\");
     return position;
