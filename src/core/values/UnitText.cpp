@@ -115,7 +115,9 @@ void appendConversion(InlineTextBuffer& text, std::string_view conversion, doubl
     }
     if (position < conversion.size() && conversion[position] == 'l') ++position;
     if (position + 1 != conversion.size() || !hasShortWidth || precision.size() > 2) return text.append(conversion);
-    text.append(numberText::printed(conversion, value));
+    std::string shown = numberText::printed(conversion, value);
+    const bool isMinusZero = std::signbit(value) && shown.find_first_of("123456789in") == std::string::npos;
+    text.append(isMinusZero ? numberText::printed(conversion, 0) : shown);
 }
 
 BaseString* printed(std::string_view format, double value, std::string_view symbol) {
@@ -125,9 +127,13 @@ BaseString* printed(std::string_view format, double value, std::string_view symb
             text.appendByte('%');
             i += 2;
         } else if (format[i] == '%') {
-            const std::size_t end = std::min(format.find_first_of("fFeEaAgG", i), format.size() - 1) + 1;
-            appendConversion(text, format.substr(i, end - i), value);
-            i = end;
+            const std::size_t letter = format.find_first_of("fFeEaAgG", i);
+            if (letter == std::string_view::npos) {
+                text.append(format.substr(i));
+                break;
+            }
+            appendConversion(text, format.substr(i, letter + 1 - i), value);
+            i = letter + 1;
         } else if (const std::size_t close = format[i] == '[' ? format.find(']', i) : std::string_view::npos;
                    close != std::string_view::npos) {
             if (format[i + 1] != '?') text.append(symbol);

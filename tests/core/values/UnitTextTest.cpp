@@ -24,6 +24,12 @@ TEST(UnitText, ShowsValuesInTheNamedUnit) {
         {"%.1f [NM] and much too long a format"_S, 1852, unitKind::Distance, "1852 m"},
         {"notRegistered"_S, 1852, unitKind::Distance, "1852 m"},
         {"%s%n [m]"_S, 1, unitKind::Distance, "%s%n [m]"},
+        {"%.0f %s"_S, 7, unitKind::Distance, "7 %s"},
+        {"%n"_S, 1, unitKind::Distance, "%n"},
+        {"FL%d"_S, 100, unitKind::Distance, "FL%d"},
+        {"%.0f [ft]"_S, -0.1, unitKind::Distance, "0 ft"},
+        {"%5.1f [NM]"_S, -1, unitKind::Distance, "  0.0 NM"},
+        {"%.1f [NM]"_S, -1852, unitKind::Distance, "-1.0 NM"},
     };
     for (const auto& c : cases) EXPECT_STREQ(formatDoubleWithUnits(c.format, c.value, c.kind)->utf8(), c.text);
 }
