@@ -2,6 +2,7 @@
 
 #include <cstdio>
 // libjpeg needs the above.
+#include <jerror.h>
 #include <jpeglib.h>
 
 #include <csetjmp>
@@ -21,6 +22,12 @@ struct ErrorManager : jpeg_error_mgr {
         error_exit = [](j_common_ptr codec) {
             codec->err->output_message(codec);
             std::longjmp(static_cast<ErrorManager*>(codec->err)->caller, 1);
+        };
+        emit_message = [](j_common_ptr codec, int level) {
+            // libjpeg would go on with grey.
+            const int code = codec->err->msg_code;
+            if (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER) codec->err->error_exit(codec);
+            if (level < 0) codec->err->output_message(codec);
         };
         output_message = [](j_common_ptr codec) {
             char message[JMSG_LENGTH_MAX];

@@ -151,7 +151,9 @@ TEST(ImageCodecs, DamagedAndForeignFilesGiveNothing) {
         EXPECT_EQ(BaseImage::imageWithEncodedData(BaseBuffer::bufferWithBytes(png->bytes(), length)), nullptr)
             << length;
     BaseBuffer* jpeg = BaseImage::encodeJPEG(gradient(3), 85, true);
-    EXPECT_EQ(BaseImage::imageWithEncodedData(BaseBuffer::bufferWithBytes(jpeg->bytes(), 20)), nullptr);
+    for (std::size_t length : {std::size_t{20}, jpeg->length() / 2, jpeg->length() - 20})
+        EXPECT_EQ(BaseImage::imageWithEncodedData(BaseBuffer::bufferWithBytes(jpeg->bytes(), length)), nullptr)
+            << length;
     EXPECT_TRUE(std::isnan(BaseImage::encodedSizeOfData(BaseBuffer::bufferWithBytes("text", 4)).width));
     EXPECT_EQ(BaseImage::imageWithEncodedData(nullptr), nullptr);
 }
