@@ -4,9 +4,9 @@
 
 #include <memory>
 
+#include "core/io/BaseFile.h"
 #include "core/logging/log.h"
 #include "core/values/BaseDate.h"
-#include "platform/files.h"
 
 namespace {
 
@@ -158,7 +158,7 @@ BaseDictionary* GPXDocument::dictionaryFromFile(BaseString* path) {
 
 bool GPXDocument::loadFromFile(BaseString* path) {
     dictionary_ = makeRetained<BaseDictionary>();
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(platform::openFile(path->view(), "rb"), std::fclose);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenUTF8(path->utf8(), "rb"), std::fclose);
     tinyxml2::XMLDocument document(true, tinyxml2::PRESERVE_WHITESPACE);
     if (!file || document.LoadFile(file.get()) != tinyxml2::XML_SUCCESS) return false;
     const Element* const gpx = document.FirstChildElement("gpx");

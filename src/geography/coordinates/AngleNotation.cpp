@@ -1,5 +1,7 @@
 #include "geography/coordinates/AngleNotation.h"
 
+#include <algorithm>
+
 #include "core/text/Format.h"
 #include "core/text/TextScanner.h"
 
@@ -95,7 +97,9 @@ BaseString* formatAngles(CoordinatesFormat format, const BaseGeoPoint& point, Ba
     return formatted("%.5f%S%.5f", point.latitude, separator, point.longitude);
 }
 
-PositionReading parseAngles(CoordinatesFormat format, std::string_view latitude, std::string_view longitude) {
+PositionReading parseAngles(CoordinatesFormat format, std::string_view latitudeText, std::string_view longitudeText) {
+    std::string latitude(latitudeText), longitude(longitudeText);
+    for (std::string* text : {&latitude, &longitude}) std::ranges::replace(*text, ',', '.');
     if (format == CoordinatesFormat::DegDec) return parseDecimalAngles(latitude, longitude);
     return parseLetteredAngles(latitude, longitude, format == CoordinatesFormat::DegMinSec);
 }

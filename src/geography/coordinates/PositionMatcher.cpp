@@ -106,18 +106,23 @@ std::optional<int> hemisphere(std::string_view before, std::string_view behind) 
     return letter == "N" || letter == "E" ? 1 : -1;
 }
 
-std::optional<double> parseAngleText(std::string_view text, double bound) {
+/// Up to the bound, which degrees with minutes reach only beside a letter: "90°00'" alone is rather a mistake.
+std::optional<double> parseAngleText(std::string_view text, double bound, bool hasLetter) {
+    const auto isInRange = [=](double degrees, double minutes) {
+        return degrees < bound || (hasLetter && degrees == bound && minutes == 0);
+    };
     if (const Captures c = notations().decimalDegrees.match(text); !c.empty()) {
         const double degrees = numberOf(c[0]);
         if (isWithin(degrees, -bound, bound)) return degrees;
     }
     if (const Captures c = notations().degreesMinutes.match(text); !c.empty()) {
         const double degrees = numberOf(c[0]), minutes = numberOf(c[1]);
-        if (degrees < bound && isWithin(minutes, 0, 60)) return degrees + minutes / 60;
+        if (isInRange(degrees, minutes) && isWithin(minutes, 0, 60)) return degrees + minutes / 60;
     }
     if (const Captures c = notations().degreesMinutesSeconds.match(text); !c.empty()) {
         const double degrees = numberOf(c[0]), minutes = numberOf(c[1]), seconds = numberOf(c[2]);
-        if (degrees < bound && minutes < 60 && isWithin(seconds, 0, 60)) return degrees + minutes / 60 + seconds / 3600;
+        if (isInRange(degrees, minutes + seconds) && minutes < 60 && isWithin(seconds, 0, 60))
+            return degrees + minutes / 60 + seconds / 3600;
     }
     return std::nullopt;
 }
@@ -126,9 +131,10 @@ std::optional<double> parseAngleText(std::string_view text, double bound) {
 std::optional<BaseGeoPoint> readAngles(std::optional<int> northSouth, std::string_view latitudeText,
                                        std::optional<int> eastWest, std::string_view longitudeText) {
     if (!northSouth || !eastWest || (*northSouth == 0) != (*eastWest == 0)) return std::nullopt;
-    const auto latitude = parseAngleText(latitudeText, 90), longitude = parseAngleText(longitudeText, 180);
-    if (!latitude || !longitude) return std::nullopt;
     const bool hasLetters = *northSouth != 0;
+    const auto latitude = parseAngleText(latitudeText, 90, hasLetters);
+    const auto longitude = parseAngleText(longitudeText, 180, hasLetters);
+    if (!latitude || !longitude) return std::nullopt;
     return hasLetters ? BaseGeoPoint{*longitude * *eastWest, *latitude * *northSouth}
                       : BaseGeoPoint{*longitude, *latitude};
 }
@@ -244,11 +250,16 @@ std::optional<BaseGeoPoint> matchNationalGrids(std::string_view text, Coordinate
         const std::string_view lettersBefore = last[-3], lettersBehind = last[0];
         const double easting = numberOf(last[-2]), northing = numberOf(last[-1]), highest = 1e7 / form.metresPerUnit;
         if (!lettersBefore.empty() && !lettersBehind.empty()) continue;
-        if (!isWithin(easting, form.lowest, highest) || !isWithin(northing, form.lowest, highest)) continue;
+        const std::string_view letters = lettersBefore.empty() ? lettersBehind : lettersBefore;
+        // Five digits, such as "00012", are metres in the square that the letters name. Fewer may be tens or hundreds.
+        const auto isInRange = [&](std::string_view digits, double number) {
+            return isWithin(number, !letters.empty() && digits.size() == 5 ? 0 : form.lowest, highest);
+        };
+        if (!isInRange(last[-2], easting) || !isInRange(last[-1], northing)) continue;
 
-        const auto reading = parseGridWithLetters(form.namesCountry ? formatOfCountry(captures.front()) : currentFormat,
-                                                  lettersBefore.empty() ? lettersBehind : lettersBefore,
-                                                  {easting * form.metresPerUnit, northing * form.metresPerUnit});
+        const auto reading =
+            parseGridWithLetters(form.namesCountry ? formatOfCountry(captures.front()) : currentFormat, letters,
+                                 {easting * form.metresPerUnit, northing * form.metresPerUnit});
         if (reading && reading->succeeded()) return reading->position;
     }
     return std::nullopt;

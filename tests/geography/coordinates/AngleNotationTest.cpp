@@ -66,3 +66,10 @@ TEST(AngleNotation, SaysWhatIsWrong) {
     }
     EXPECT_EQ(parseAngles(DegDec, "12.5abc", "-3").position.latitude, 12.5);
 }
+
+TEST(AngleNotation, TakesACommaForTheDecimalSign) {
+    const BaseGeoPoint decimal = parseAngles(DegDec, "47,5", "-8,25").position;
+    EXPECT_EQ(decimal.latitude, 47.5);
+    EXPECT_EQ(decimal.longitude, -8.25);
+    EXPECT_NEAR(parseAngles(DegMinDec, "N 47°30,6′", "E 8°15,0′").position.latitude, 47.51, 1e-9);
+}

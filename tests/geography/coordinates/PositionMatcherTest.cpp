@@ -1,5 +1,7 @@
 #include "geography/coordinates/PositionMatcher.h"
 
+#include "geography/coordinates/CoordinatesManager.h"
+
 #include <gtest/gtest.h>
 
 using enum CoordinatesFormat;
@@ -33,6 +35,23 @@ TEST(PositionMatcher, RefusesWhatIsAmbiguousOrOutOfRange) {
     for (const char* text :
          {"", "hello", "N40.5 3.25", "N40.5N E3", "N40.5S E3W", "90°00' 3", "91 3", "40 181", "40°61' 3", "40.5"})
         EXPECT_FALSE(matchPositionText(text, DegMinSec).succeeded()) << text;
+}
+
+TEST(PositionMatcher, ReadsWhatTheManagerWritesAtTheEdges) {
+    const struct {
+        CoordinatesFormat format;
+        BaseGeoPoint position;
+    } cases[] = {
+        {DegMinSec, {180, 90}},        {DegMinSec, {-180, -89.999999}}, {DegMinDec, {180, -90}},
+        {IrishGridZone, {-8, 53.501}}, {UKGridZone, {-2, 52.657}},
+    };
+    for (const auto& c : cases) {
+        const auto manager = makeRetained<CoordinatesManager>(c.format);
+        BaseString* text = manager->formatPosition(c.position, " "_S);
+        const auto read = manager->matchPosition(text);
+        ASSERT_TRUE(read) << text->view();
+        EXPECT_EQ(manager->formatPosition(*read, " "_S)->view(), text->view());
+    }
 }
 
 TEST(PositionMatcher, UnderstandsUniversalGrids) {
