@@ -1,5 +1,7 @@
 #include "core/containers/BaseKeyPathStorageObject.h"
 
+#include <mutex>
+
 #include "core/containers/BaseArray.h"
 #include "core/containers/BaseDictionary.h"
 
@@ -44,11 +46,15 @@ KeyValueSetResult BaseKeyPathStorageObject::setValueAtPathComponents(BaseObject*
     BaseString* component = components->objectAtIndex(index);
     if (index + 1 >= components->count()) return setValueForKey(value, component);
     BaseObject* child = valueForKey(component);
-    if (!child) {
-        if (!create) return KeyValueSetResult::Invalid;
-        const bool wantsArray = objectsAreEqual(components->objectAtIndex(index + 1), "0"_S);
-        child = wantsArray ? static_cast<BaseObject*>(make<BaseArray>()) : make<BaseDictionary>();
-        if (setValueForKey(child, component) == KeyValueSetResult::Invalid) return KeyValueSetResult::Invalid;
+    if (!child && create) {
+        static std::recursive_mutex making;  // threads that need the same container must not each make one
+        const std::lock_guard lock(making);
+        child = valueForKey(component);
+        if (!child) {
+            const bool wantsArray = objectsAreEqual(components->objectAtIndex(index + 1), "0"_S);
+            child = wantsArray ? static_cast<BaseObject*>(make<BaseArray>()) : make<BaseDictionary>();
+            if (setValueForKey(child, component) == KeyValueSetResult::Invalid) return KeyValueSetResult::Invalid;
+        }
     }
     auto* container = dynamic_cast<BaseKeyPathStorageObject*>(child);
     return container ? container->setValueAtPathComponents(value, components, index + 1, create)

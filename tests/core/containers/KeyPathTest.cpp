@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "core/containers/BaseDictionary.h"
+#include "fixtures/inParallel.h"
 
 namespace {
 
@@ -32,4 +35,19 @@ TEST(KeyPath, ReachesValuesBesideAnObject) {
     EXPECT_EQ(object->setValueForKeyPath("v"_S, "k.l"_S), KeyValueSetResult::Added);
     EXPECT_EQ(object->valueForKeyPath("k.l"_S), "v"_S);
     EXPECT_EQ(BaseObject::storedValues(object)->count(), 1u);
+}
+
+TEST(KeyPath, ThreadsThatNeedTheSameContainerShareIt) {
+    for (int round = 0; round < 200; ++round) {
+        BaseAutoreleaseInstance pool;
+        auto* dictionary = make<BaseDictionary>();
+        std::atomic<int> ready = 0;
+        inParallel(2, [&](int thread) {
+            BaseAutoreleaseInstance threadPool;
+            BaseString* path = thread == 0 ? "sub.a"_S : "sub.b"_S;
+            for (++ready; ready < 2;) std::this_thread::yield();
+            dictionary->setValueForKeyPath("v"_S, path);
+        });
+        ASSERT_EQ(dictionary->dictionaryForKey("sub"_S)->count(), 2u) << round;
+    }
 }
