@@ -1,8 +1,8 @@
 #include "core/notifications/NotificationCenter.h"
 
-#include <exception>
-
+#include "core/logging/BaseException.h"
 #include "core/logging/log.h"
+#include "core/notifications/tellAll.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/threads/BaseAsyncLambda.h"
@@ -70,21 +70,11 @@ void NotificationCenter::notify(BaseString* name, BaseDictionary* data, BaseObje
 
     if (!data) data = make<BaseDictionary>();  // handlers may answer in it
     WeakRefObject* senderReference = BaseObject::weakReference(sender);
-    std::exception_ptr thrown;
-    for (BaseObject* item : *subscriptions) {
-        BaseAutoreleaseInstance turn;
+    tellAll(*subscriptions, [&](BaseObject* item) {
         auto* subscription = static_cast<NotificationSubscription*>(item);
         if (post) ++post->messageCount;
-        try {
-            deliver(subscription->mode,
-                    make<NotificationMessage>(name, data, senderReference, subscription, mode, post));
-        } catch (const ThreadCancelException&) {
-            throw;
-        } catch (...) {
-            if (!thrown) thrown = std::current_exception();
-        }
-    }
-    if (thrown) std::rethrow_exception(thrown);
+        deliver(subscription->mode, make<NotificationMessage>(name, data, senderReference, subscription, mode, post));
+    });
 }
 
 void NotificationCenter::notifyOnMainThread(BaseString* name, BaseDictionary* data, BaseObject* sender,
@@ -122,7 +112,7 @@ void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* m
         case NotifySubscriberThread: {
             WeakRefObject* subscriber = message->subscription()->subscriber;
             BaseThread* thread = subscriber ? BaseObject::parentThread(subscriber->getObject()) : nullptr;
-            if (thread) thread->runOnThread(execute);
+            if (thread && !thread->isFinished()) thread->runOnThread(execute);
             return;
         }
         case NotifyMainThread:
@@ -139,7 +129,8 @@ void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* m
 
 namespace {
 
-/// Waits, if asked to, until every subscriber was called or the calling thread is stopped.
+/// Waits, if asked to, until every subscriber was called or the calling thread is stopped. Throws when that takes too
+/// long: a thread may have ended meanwhile, or the host draws no frames.
 template <NotificationThread Mode>
 void post(NotificationCenter*, BaseString* name, BaseDictionary* data, BaseObject* sender, bool waits) {
     if (!waits) return NotificationCenter::notify(name, data, sender, {}, Mode);
@@ -149,7 +140,9 @@ void post(NotificationCenter*, BaseString* name, BaseDictionary* data, BaseObjec
         caller->updateAndNotify([&] { *isDone = true; });
     };
     NotificationCenter::notify(name, data, sender, wakeCaller, Mode);
-    caller->waitUntil([=] { return *isDone; });
+    constexpr double patience = 60;  // seconds
+    if (!caller->waitUntil([=] { return *isDone; }, patience))
+        throwException("Some subscribers have not been called in time"_S);
 }
 
 }  // namespace

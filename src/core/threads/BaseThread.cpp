@@ -56,7 +56,8 @@ struct BaseThread::Control {
     std::mutex mutex;                 // for all below
     std::atomic<State> state = Idle;  // read without the lock, too
     std::thread::id threadId;
-    std::atomic<bool> running = false;  // read without the lock, too
+    std::atomic<bool> running = false;     // read without the lock, too
+    std::atomic<bool> wasStopped = false;  // and not started again
     std::deque<Call> calls;
     uint64_t callsPosted = 0;  // in total
     Happenings changes;
@@ -117,6 +118,7 @@ bool BaseThread::startThread() {
     thread_ = std::thread(threadEntryPoint, this, control_);
     control_->threadId = thread_.get_id();
     control_->state = Starting;
+    control_->wasStopped = false;
     control_->running = true;
     takeOwnReference();
     lock.unlock();
@@ -164,6 +166,7 @@ bool BaseThread::stopThread() {
     if (!isFinished()) control_->setState(StopRequested);
     signalStop();
     thread_.join();
+    control_->wasStopped = true;
     control_->setState(Idle);
     return true;
 }
@@ -179,7 +182,7 @@ bool BaseThread::isOwnThread() const {
 
 bool BaseThread::isStarted() const { return control_->state != Idle; }
 
-bool BaseThread::isFinished() const { return control_->state == Finished; }
+bool BaseThread::isFinished() const { return control_->state == Finished || control_->wasStopped; }
 
 void BaseThread::waitForState(State state) const {
     control_->waitUntil([=, this] { return control_->state == state; }, momentIn(forever));

@@ -199,3 +199,28 @@ TEST(NotificationCenter, GivesEachPostWithoutDataADictionaryOfItsOwn) {
     NotificationCenter::notify("question"_S);
     EXPECT_EQ(results, std::vector(2, KeyValueSetResult::Added));
 }
+
+TEST(NotificationCenter, CallsNobodyWhoseThreadHasEnded) {
+    class Worker final : public Object<"Worker">, public BaseThread {
+    public:
+        ~Worker() override { stopThread(); }
+        void threadMethod() override { serveCalls(); }
+    };
+    const auto worker = makeRetained<Worker>();
+    std::atomic<int> heard = 0;
+    NotificationCenter::subscribe(
+        worker.get(), "rain"_S, [&](NotificationMessage&) { ++heard; }, NotifySubscriberThread);
+    const auto postAndCount = [] {
+        std::atomic<int> completions = 0;
+        NotificationCenter::notify("rain"_S, nullptr, nullptr, [&](uint32_t) { ++completions; });
+        return eventually([&] { return completions == 1; });
+    };
+    worker->startThread();
+    EXPECT_TRUE(postAndCount());
+    EXPECT_EQ(heard, 1);
+    worker->stopThread();
+    EXPECT_TRUE(postAndCount()) << "the post is over all the same";
+    worker->startThread();
+    EXPECT_TRUE(postAndCount());
+    EXPECT_EQ(heard, 2);
+}
