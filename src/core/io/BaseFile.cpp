@@ -1,10 +1,9 @@
 #include "core/io/BaseFile.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cmath>
-#include <mutex>
+#include <ctime>
 #include <system_error>
 
 #include "core/containers/BaseDictionary.h"
@@ -26,10 +25,31 @@ std::string systemPath(BaseString* path) {
     return std::string(paths::withoutTrailingSlash(fileNames::encodedPath(orEmpty(path)->view())));
 }
 
-/// Threads that replace the same file take turns, since they collect the new content in the same place.
-std::mutex& turnToReplace(const std::string& systemPath) {
-    static std::array<std::mutex, 16> turns;
-    return turns[std::hash<std::string>()(systemPath) % turns.size()];
+std::string hiddenPathBeside(const std::string& path, std::string_view extension) {
+    const std::string_view name = paths::lastComponent(path);
+    return path.substr(0, path.size() - name.size()).append(".").append(name).append(extension);
+}
+
+/// By a program that was killed: nobody pauses that long between two writes.
+bool isLeftOver(const std::string& path) {
+    constexpr int64_t longestPause = 3600;  // seconds
+    const auto status = platform::fileStatus(path);
+    return status.kind == platform::FileKind::Regular && status.modified + longestPause < std::time(nullptr);
+}
+
+/// An empty file that no other thread or program writes to. Returns its path, or an empty one.
+std::string makeFileBeside(const std::string& path) {
+    for (int number = 0; number < 1000; ++number) {
+        const std::string extension = number == 0 ? ".temp" : "." + std::to_string(number) + ".temp";
+        const std::string made = hiddenPathBeside(path, extension);
+        std::FILE* file = platform::openFile(made, "wbx");
+        if (!file && errno != EEXIST) return {};
+        if (!file && isLeftOver(made) && platform::removeEntry(made)) file = platform::openFile(made, "wbx");
+        if (!file) continue;
+        std::fclose(file);
+        return made;
+    }
+    return {};
 }
 
 void hideDotName(std::string_view systemPath) {
@@ -43,8 +63,8 @@ BaseFile::BaseFile(BaseString* path, OpenMode mode) : path_(systemPath(path)), s
         case MustExist:
         case OpenForReading:
             if (!exists()) {
-                const bool isMissing = status_.kind == platform::FileKind::Missing;
-                logInfo("%S : %s", path, isMissing ? lastError() : "File does not exists");
+                const bool isOther = status_.kind == platform::FileKind::Other;
+                logInfo("%S : %s", path, isOther ? "File does not exists" : lastError());
                 return;
             }
             isValid_ = mode == MustExist || openExisting(true);
@@ -271,13 +291,16 @@ bool BaseFile::setLength(int64_t size) {
 bool BaseFile::beginAtomicWrite(bool resumable) {
     closeStream();
     if (isDirectory()) return false;
-    const std::string_view name = paths::lastComponent(path_);
-    atomicPath_ = path_.substr(0, path_.size() - name.size());
-    atomicPath_.append(".").append(name).append(resumable ? ".partial" : ".temp");
     isResumable_ = resumable;
-    status_ = platform::fileStatus(atomicPath_);
-    const bool continues = resumable && isRegularFile();
-    if (!openStream(atomicPath_, continues ? "rb+" : "wb+")) atomicPath_.clear();
+    if (resumable) {
+        atomicPath_ = hiddenPathBeside(path_, ".partial");
+        const bool continues = platform::fileStatus(atomicPath_).kind == platform::FileKind::Regular;
+        openStream(atomicPath_, continues ? "rb+" : "wb+");
+    } else {
+        atomicPath_ = makeFileBeside(path_);
+        openStream(atomicPath_, "rb+");
+    }
+    if (!stream_) atomicPath_.clear();
     status_ = platform::fileStatus(openPath());
     return stream_ != nullptr;
 }
@@ -287,17 +310,17 @@ bool BaseFile::commitAtomicWrite() {
     if (atomicPath_.empty()) return isWritten;
     const std::string newFile = std::exchange(atomicPath_, {});
     const bool isReplaced = isWritten && platform::replaceFile(newFile, path_);
-    if (isReplaced)
+    if (isReplaced) {
         hideDotName(path_);
-    else
+    } else {
         logWarning("Unable to move atomic file to final destination");
-    if (!isWritten && !isResumable_) platform::removeEntry(newFile);
+        if (!isResumable_) platform::removeEntry(newFile);
+    }
     status_ = platform::fileStatus(path_);
     return isReplaced;
 }
 
 bool BaseFile::replaceWith(const void* bytes, std::size_t size) {
-    const std::lock_guard turn(turnToReplace(path_));
     if (!beginAtomicWrite(false)) return false;
     writeIO(bytes, size);
     return commitAtomicWrite();
@@ -350,7 +373,6 @@ void BaseFile::hideIfDotName(BaseString* path) { hideDotName(systemPath(path)); 
 bool BaseFile::copyFile(BaseString* source, BaseString* destination) {
     if (!source || !destination) return false;
     if (makeRetained<BaseFile>(source)->isDirectory()) return copyDirectoryContents(source, destination);
-    const std::lock_guard turn(turnToReplace(systemPath(destination)));
     const auto from = makeRetained<BaseFile>(source, MustExist), to = makeRetained<BaseFile>(destination);
     std::error_code error;
     if (std::filesystem::equivalent(platform::filePath(from->path_), platform::filePath(to->path_), error))

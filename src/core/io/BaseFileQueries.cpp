@@ -4,6 +4,7 @@
 #include <random>
 
 #include "core/io/BaseFile.h"
+#include "core/io/isMissing.h"
 #include "core/logging/log.h"
 #include "core/text/characters.h"
 #include "core/text/paths.h"
@@ -70,14 +71,18 @@ BaseFile* BaseFile::createTemporaryFile(BaseString* suffix) {
 }
 
 BaseString* BaseFile::uniquePath(BaseString* folder, BaseString* name, BaseString* extension) {
-    for (uint32_t i = 0;; ++i) {
+    bool isOutOfReach = false;
+    for (uint32_t number = 0;;) {
         BaseAutoreleaseInstance pool;
         InlineTextBuffer path;
         appendFormat(path, "%S%P", orEmpty(folder), orEmpty(name));
-        if (i > 0) appendFormat(path, " %u", i);
+        if (number > 0) appendFormat(path, " %u", number);
         if (extension) appendFormat(path, ".%S", extension);
         BaseString* candidate = path.toString();
-        if (!fileExistsAtPath(candidate)) return pool.keep(candidate);
+        if (isMissing(candidate) || isOutOfReach) return pool.keep(candidate);
+        // Nobody can tell then which names are taken, but a random one won't be.
+        isOutOfReach = !fileExistsAtPath(candidate);
+        number = isOutOfReach ? std::random_device{}() : number + 1;
     }
 }
 
@@ -94,14 +99,19 @@ BaseTypedArray<BaseString>* BaseFile::findFilesWithPattern(BaseString* pattern) 
 
 int64_t BaseFile::fileSizeAtPath(BaseString* path) {
     const auto status = statusAt(path);
-    return status.kind == platform::FileKind::Missing ? -1 : status.size;
+    const bool isThere = status.kind == platform::FileKind::Regular || status.kind == platform::FileKind::Folder;
+    return isThere ? status.size : -1;
 }
 
 double BaseFile::modificationTimeAtPath(BaseString* path) { return static_cast<double>(statusAt(path).modified); }
 
-uint64_t BaseFile::availableDiskCapacity(BaseString*) {
-    logWarning("BaseFile::availableDiskCapacity is not implemented yet for that platform");
-    return ~uint64_t{0};
+uint64_t BaseFile::availableDiskCapacity(BaseString* path) {
+    std::error_code error;
+    auto place = std::filesystem::absolute(platform::filePath(fileNames::encodedPath(orEmpty(path)->view())), error);
+    // What isn't there yet will be made in the nearest folder that is.
+    while (!std::filesystem::exists(place, error) && place.has_relative_path()) place = place.parent_path();
+    const auto space = std::filesystem::space(place, error);
+    return error ? ~uint64_t{0} : space.available;
 }
 
 BaseString* BaseFile::fullPath(BaseString* path) {

@@ -20,6 +20,8 @@ bool syncToDisk(const std::string& path, int flags) {
     return synced;
 }
 
+bool saysNothingIsThere(int error) { return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG; }
+
 FileKind kindOf(mode_t mode) {
     if (S_ISREG(mode)) return FileKind::Regular;
     return S_ISDIR(mode) ? FileKind::Folder : FileKind::Other;
@@ -48,7 +50,7 @@ bool replaceFile(std::string_view from, std::string_view to) {
 FileStatus fileStatus(std::string_view path) {
     struct statx found {};
     if (statx(AT_FDCWD, std::string(path).c_str(), AT_STATX_SYNC_AS_STAT, STATX_BASIC_STATS | STATX_BTIME, &found) != 0)
-        return {};
+        return {.kind = saysNothingIsThere(errno) ? FileKind::Missing : FileKind::Other};
     const bool knowsCreation = found.stx_mask & STATX_BTIME;
     return {
         .kind = kindOf(found.stx_mode),

@@ -4,7 +4,9 @@
 #include <io.h>
 #include <windows.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <initializer_list>
 
 #include "platform/windows/text.h"
 
@@ -54,6 +56,17 @@ bool failed() {
     return false;
 }
 
+/// Virus scanners, backups and indexers hold a file for moments only. Tries until that is over, for a second at most.
+template <class Attempt>
+bool succeedsInTime(Attempt attempt, std::initializer_list<DWORD> reasonsToWait) {
+    for (int tries = 1;; ++tries) {
+        if (attempt()) return true;
+        const DWORD reason = GetLastError();
+        if (tries == 100 || std::ranges::find(reasonsToWait, reason) == reasonsToWait.end()) return failed();
+        Sleep(10);
+    }
+}
+
 /// An open entry, file or folder, that others may go on using meanwhile.
 class Entry {
 public:
@@ -80,17 +93,18 @@ std::FILE* openFile(std::string_view path, std::string_view mode) {
     const bool reads = mode.starts_with('r'), appends = mode.starts_with('a'), updates = mode.find('+') != mode.npos;
     const bool mustBeNew = mode.find('x') != mode.npos;
     const DWORD access = (reads || updates ? GENERIC_READ : 0) | (!reads || updates ? GENERIC_WRITE : 0);
-    // As elsewhere, an open file can be deleted and replaced.
-    const HANDLE handle =
-        CreateFileW(widened(path).c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
-                    reads       ? OPEN_EXISTING
-                    : mustBeNew ? CREATE_NEW
-                                : OPEN_ALWAYS,
-                    FILE_ATTRIBUTE_NORMAL, nullptr);
-    if (handle == INVALID_HANDLE_VALUE) {
-        failed();
-        return nullptr;
-    }
+    const std::wstring name = widened(path);
+    HANDLE handle = INVALID_HANDLE_VALUE;
+    const auto open = [&] {
+        // As elsewhere, an open file can be deleted and replaced.
+        handle = CreateFileW(name.c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+                             reads       ? OPEN_EXISTING
+                             : mustBeNew ? CREATE_NEW
+                                         : OPEN_ALWAYS,
+                             FILE_ATTRIBUTE_NORMAL, nullptr);
+        return handle != INVALID_HANDLE_VALUE;
+    };
+    if (!succeedsInTime(open, {ERROR_SHARING_VIOLATION})) return nullptr;
     if (mode.starts_with('w')) SetEndOfFile(handle);  // opening for truncation would refuse hidden files
 
     const int descriptor = _open_osfhandle(reinterpret_cast<intptr_t>(handle), appends ? _O_APPEND : 0);
@@ -108,19 +122,15 @@ int64_t fileOffset(std::FILE* file) { return _ftelli64(file); }
 
 bool replaceFile(std::string_view from, std::string_view to) {
     const std::wstring source = widened(from), target = widened(to);
-    {
+    const auto writeToDisk = [&] {
         const Entry content(source, GENERIC_WRITE);
-        if (!content.isOpen() || !FlushFileBuffers(content.handle)) return failed();
-    }
-    // Readers, virus scanners and indexers hold a file for moments only.
-    for (int attempt = 1;; ++attempt) {
-        if (MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH))
-            return true;
-        const DWORD reason = GetLastError();
-        const bool isInUse = reason == ERROR_ACCESS_DENIED || reason == ERROR_SHARING_VIOLATION;
-        if (!isInUse || attempt == 100) return failed();
-        Sleep(10);
-    }
+        return content.isOpen() && FlushFileBuffers(content.handle);
+    };
+    const auto replace = [&] {
+        return MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH);
+    };
+    return succeedsInTime(writeToDisk, {ERROR_SHARING_VIOLATION}) &&
+           succeedsInTime(replace, {ERROR_ACCESS_DENIED, ERROR_SHARING_VIOLATION});
 }
 
 FileStatus fileStatus(std::string_view path) {
@@ -128,7 +138,7 @@ FileStatus fileStatus(std::string_view path) {
     BY_HANDLE_FILE_INFORMATION found;
     if (!entry.isOpen() || !GetFileInformationByHandle(entry.handle, &found)) {
         failed();
-        return {};
+        return {.kind = errno == ENOENT ? FileKind::Missing : FileKind::Other};
     }
     return {
         .kind = found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? FileKind::Folder : FileKind::Regular,

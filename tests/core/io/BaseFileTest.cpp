@@ -144,6 +144,21 @@ TEST_F(BaseFileTest, AnAtomicWriteShowsOnlyWhenItIsCommitted) {
     EXPECT_FALSE(BaseFile::fileExistsAtPath(path(".a.json.temp")));
 }
 
+TEST_F(BaseFileTest, WritersOfOneFileDoNotDisturbEachOther) {
+    BaseString* target = fileWith("a.json", "old");
+    platform::setFileTimes(fileWith(".a.json.temp", "of a killed program")->utf8(), 0, 0);
+    const auto first = makeRetained<BaseFile>(target), second = makeRetained<BaseFile>(target);
+    ASSERT_TRUE(first->beginAtomicWrite(false));
+    ASSERT_TRUE(second->beginAtomicWrite(false));
+    first->writeIO("first", 5);
+    second->writeIO("second", 6);
+    EXPECT_TRUE(first->commitAtomicWrite());
+    EXPECT_EQ(contentOf("a.json"), "first");
+    EXPECT_TRUE(second->commitAtomicWrite());
+    EXPECT_EQ(contentOf("a.json"), "second");
+    EXPECT_EQ(namesIn(""), "a.json");
+}
+
 TEST_F(BaseFileTest, AResumableWriteFindsWhatTheLastOneLeft) {
     BaseString* target = path("download");
     {
@@ -275,4 +290,11 @@ TEST(KilledWriter, LeavesEveryFileWhole) {
             EXPECT_EQ(std::string_view::npos, content->view().find_first_not_of(content->view()[0])) << name;
         }
     });
+}
+
+TEST_F(BaseFileTest, KnowsTheRoomOnTheDiskAlsoForWhatIsToBeMade) {
+    const uint64_t room = BaseFile::availableDiskCapacity(path(""));
+    EXPECT_GT(room, 0u);
+    EXPECT_LT(room, uint64_t{1} << 60);
+    EXPECT_LT(BaseFile::availableDiskCapacity(path("not/yet/there")), uint64_t{1} << 60);
 }

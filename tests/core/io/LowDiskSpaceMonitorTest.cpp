@@ -51,5 +51,5 @@ TEST(LowDiskSpaceMonitor, TellsEachChangeOnceWhenItIsAlreadyInForce) {
     listener->heard.clear();
     monitor->stopSimulation();
     EXPECT_EQ(listener->heard, "Dkk");
-    EXPECT_EQ(monitor->availableForImportantData(), LowDiskSpaceMonitor::unknown);
+    EXPECT_GT(monitor->availableForImportantData(), 300u) << "measured again";
 }
