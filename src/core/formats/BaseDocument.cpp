@@ -5,6 +5,7 @@
 #include "core/formats/JSONParser.h"
 #include "core/formats/scrambling.h"
 #include "core/io/BaseFile.h"
+#include "core/io/isMissing.h"
 #include "core/logging/log.h"
 #include "core/values/BaseMutableBuffer.h"
 
@@ -33,7 +34,7 @@ std::unique_lock<std::recursive_mutex> BaseDocument::lock() {
 void BaseDocument::setFilePath(BaseString* path) {
     const auto locked = lock();
     modified_ = !objectsAreEqual(filePath(), path);
-    if (modified_) hidesFile_ = false;  // that was the other one
+    if (modified_) file_ = File::Seen;  // all else was said of the other one
     filePath_.set(path);
 }
 
@@ -55,6 +56,7 @@ BaseObject* BaseDocument::valueForKey(BaseString* key) {
 
 KeyValueSetResult BaseDocument::setValueAtPathComponents(BaseObject* value, BaseTypedArray<BaseString>* components,
                                                          uint32_t index, bool create) {
+    const auto locked = lock();
     const KeyValueSetResult result =
         BaseKeyPathStorageObject::setValueAtPathComponents(value, components, index, create);
     if (result < KeyValueSetResult::Unchanged) modified_ = true;
@@ -68,25 +70,60 @@ bool BaseDocument::load() {
     const auto locked = lock();
     willLoad();
     content->removeAllObjects();
+    file_ = File::Seen;
     bool isLoaded = filePath() && loadContent();
     if (isLoaded) {
         modified_ = false;
         didLoad();
         isLoaded = _hasValidHash(content);
     }
-    hidesFile_ = !isLoaded && BaseFile::fileExistsAtPath(filePath());
+    if (!isLoaded && file_ == File::Seen && BaseFile::fileExistsAtPath(filePath())) file_ = File::Damaged;
     return isLoaded;
+}
+
+BaseBuffer* BaseDocument::readFile() {
+    BaseBuffer* bytes = BaseFile::contentsAtPath(filePath());
+    file_ = bytes ? File::Seen : isMissing(filePath()) ? File::Missing : File::OutOfReach;
+    digest_ = bytes ? BaseMD5::md5HexOfBuffer(bytes) : nullptr;
+    return bytes;
+}
+
+BaseDictionary* BaseDocument::parse(BaseBuffer* bytes) {
+    BaseBuffer* plain = passString ? BaseTEA(passString).decipherBuffer(bytes) : nullptr;
+    if (!plain) plain = descrambleBuffer(bytes);
+    return castToBaseDictionary(JSONParser::parseJSON(plain ? plain : bytes, false));
 }
 
 bool BaseDocument::loadContent() {
     BaseAutoreleaseInstance pool;
-    BaseBuffer* bytes = BaseFile::contentsAtPath(filePath());
-    BaseBuffer* plain = passString ? BaseTEA(passString).decipherBuffer(bytes) : nullptr;
-    if (!plain) plain = descrambleBuffer(bytes);
-    BaseDictionary* parsed = castToBaseDictionary(JSONParser::parseJSON(plain ? plain : bytes, false));
+    BaseBuffer* bytes = readFile();
+    BaseDictionary* parsed = bytes ? parse(bytes) : nullptr;
     if (!parsed) return false;
     content->addEntriesFromDictionary(parsed);
     return true;
+}
+
+bool BaseDocument::catchUp() {
+    BaseAutoreleaseInstance pool;
+    const File known = file_;
+    const Retained<BaseString> seen = digest_;
+    BaseBuffer* bytes = readFile();
+    if (!bytes) return !isOutOfReach();
+    if (objectsAreEqual(digest_, seen)) {
+        file_ = known;
+        return true;
+    }
+    BaseDictionary* stored = parse(bytes);
+    if (stored && _hasValidHash(stored))
+        takeIn(stored);
+    else
+        file_ = File::Damaged;
+    return true;
+}
+
+void BaseDocument::takeIn(BaseDictionary* stored) {
+    for (const auto& [key, value] : *stored)
+        if (!content->containsKey(key)) content->setObjectForKey(value, key);
 }
 
 bool BaseDocument::_hasValidHash(BaseDictionary* dictionary) {
@@ -106,17 +143,31 @@ bool BaseDocument::_hasValidHash(BaseDictionary* dictionary) {
 bool BaseDocument::save() {
     BaseAutoreleaseInstance pool;
     const auto locked = lock();
-    BaseString* path = filePath();
-    if (!path) return false;
+    if (!filePath()) return false;
     willSave();
     modified_ = false;  // what changes from here on is for the next save
-    if (hidesFile_)
-        hidesFile_ = BaseFile::fileExistsAtPath(path) && !BaseFile::movePath(path, formatted("%S.damaged", path));
-    if (hidesFile_ || !saveContent()) {
+    bool isSaved = false;
+    try {
+        isSaved = makeRoom() && saveContent();
+    } catch (...) {
         modified_ = true;
-        return false;
+        throw;
     }
-    didSave();
+    if (isSaved)
+        didSave();
+    else
+        modified_ = true;
+    return isSaved;
+}
+
+/// Sees to it that a save replaces nothing that is nowhere else.
+bool BaseDocument::makeRoom() {
+    if ((file_ == File::Missing || file_ == File::OutOfReach) && !catchUp()) return false;
+    if (file_ == File::Damaged) {
+        BaseString* path = filePath();
+        if (BaseFile::fileExistsAtPath(path) && !BaseFile::movePath(path, formatted("%S.damaged", path))) return false;
+    }
+    file_ = File::Seen;
     return true;
 }
 
@@ -133,7 +184,9 @@ bool BaseDocument::saveContent() {
     BaseBuffer* bytes = BaseBuffer::bufferWithBytes(text->utf8(), text->length());
     if (protection == Scrambled) bytes = scrambleBuffer(bytes);
     if (protection == Enciphered) bytes = BaseTEA(passString).encipherBuffer(bytes);
-    return BaseFile::writeBufferToPath(filePath(), bytes);
+    if (!BaseFile::writeBufferToPath(filePath(), bytes)) return false;
+    digest_ = BaseMD5::md5HexOfBuffer(bytes);
+    return true;
 }
 
 void BaseDocument::addHash(BaseDictionary* dictionary) const {

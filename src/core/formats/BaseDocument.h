@@ -28,11 +28,14 @@ public:
     void setFilePath(BaseString* path);
     BaseString* filePath() { return filePath_.get(); }
 
-    /// Replaces the content by that of the file. False, with an empty document, when the file is missing, damaged or
-    /// has another checksum; the next save then keeps such a file under the added extension "damaged".
+    /// Replaces the content by that of the file. False, with an empty document, when the file is missing, out of reach,
+    /// damaged or has another checksum. The next save keeps a damaged one under the added extension "damaged", and
+    /// replaces none whose content the document has never seen: it takes that in first.
     bool load();
     /// False when the content is not safely on disk; the document stays modified.
     bool save();
+    /// There is a file, or may be one, but it could not be read yet.
+    bool isOutOfReach() const { return file_ == File::OutOfReach; }
     bool isModified() const { return modified_; }
 
     KeyValueSetResult setValueForKey(BaseObject* value, BaseString* key) override;
@@ -50,6 +53,11 @@ protected:
     /// Fills the content from the file, or writes it. For other formats than JSON.
     virtual bool loadContent();
     virtual bool saveContent();
+    /// Gets what the file holds that the document hasn't seen. By default, this adds what the content lacks.
+    virtual void takeIn(BaseDictionary* stored);
+    /// Reads the file once more and has it taken in, unless it is as this document last read or wrote it. False while
+    /// it is out of reach.
+    bool catchUp();
     /// For formats of one's own: puts the checksum into a dictionary that will be written.
     void addHash(BaseDictionary* dictionary) const;
     /// Takes the checksum out of a dictionary that was read. When it is wrong, empties the dictionary.
@@ -64,6 +72,17 @@ protected:
     Retained<BaseString> passString;  ///< for enciphered files
 
 private:
+    /// What the document knows of its file.
+    enum class File : uint8_t {
+        Seen,  ///< the content comes from there, or nobody has asked yet
+        Missing,
+        OutOfReach,
+        Damaged
+    };
+
+    BaseBuffer* readFile();
+    BaseDictionary* parse(BaseBuffer* bytes);
+    bool makeRoom();
     bool isAllowed(BaseString* key) const { return key && (!allowedKeys || allowedKeys->containsObject(key)); }
 
     const HashMode hashMode_;
@@ -72,5 +91,6 @@ private:
     std::recursive_mutex mutex_;
     LockedObjectSlot<BaseString> filePath_;
     std::atomic<bool> modified_ = false;
-    bool hidesFile_ = false;  ///< a file is there whose content could not be taken
+    File file_ = File::Seen;
+    Retained<BaseString> digest_;  ///< of the file's bytes as they were last read or written
 };

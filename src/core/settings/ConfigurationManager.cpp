@@ -1,5 +1,6 @@
 #include "core/settings/ConfigurationManager.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/io/StoragePaths.h"
@@ -9,6 +10,7 @@
 #include "core/settings/defaultSettings.h"
 #include "core/text/Format.h"
 #include "core/text/paths.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/BaseNumber.h"
 #include "platform/data_root.h"
 #include "platform/process.h"
@@ -61,7 +63,8 @@ ConfigurationManager* ConfigurationManager::existingInstance() {
 ConfigurationManager::ConfigurationManager(BaseString* folder)
     : BaseThread(false), folder_(folder ? folder : defaultFolder()) {
     BaseAutoreleaseInstance pool;
-    if (!getBoolValue("useConfigMgr"_S)) importPreviousSettings();
+    const bool isKnown = !group("default"_S, User)->isOutOfReach();
+    if (isKnown && !getBoolValue("useConfigMgr"_S)) importPreviousSettings();
     startThread();
 }
 
@@ -147,8 +150,9 @@ void ConfigurationManager::setDefaultValue(BaseString* keyPath, BaseObject* valu
 void ConfigurationManager::importPreviousSettings() {
     const std::string program = platform::executablePath();
     const std::string_view name = paths::withoutExtension(paths::lastComponent(program));
-    BaseString* path = formatted("user/Software/Orbelk/%S/Settings", name);
-    for (const auto& [keyPath, value] : *orEmpty(castToBaseDictionary(make<WindowsRegistry>(path)->readTree()))) {
+    auto* registry = make<WindowsRegistry>(formatted("user/Software/Orbelk/%S/Settings", name));
+    BaseObject* previous = registry->hasKey() ? registry->readTree() : nullptr;
+    for (const auto& [keyPath, value] : *orEmpty(castToBaseDictionary(previous))) {
         const bool isSetting =
             castToBaseString(value) || castToBaseNumber(value) || castToBaseArray(value) || castToBaseDictionary(value);
         if (isSetting) setValue(castToBaseString(keyPath), value);
@@ -174,13 +178,15 @@ void ConfigurationManager::removeObserver(BaseObject* observer, BaseString* keyP
 // Saving
 
 void ConfigurationManager::threadMethod() {
-    constexpr double burst = 0.01, pause = 0.5;  // seconds
-    while (isRunning()) {
+    constexpr double burst = 0.01, shortestPause = 0.5, longestPause = 60;  // seconds
+    for (double pause = shortestPause; isRunning(); sleep(pause)) {
         waitUntil([this] { return hasChanges_; });
         sleep(burst);
         updateAndNotify([this] { hasChanges_ = false; });
-        saveChanges();
-        sleep(pause);
+        bool areSaved = false;
+        runLoggingExceptions("Saving the settings", [&] { areSaved = saveChanges(); });
+        pause = areSaved ? shortestPause : std::min(2 * pause, longestPause);
+        if (!areSaved) updateAndNotify([this] { hasChanges_ = true; });
     }
 }
 

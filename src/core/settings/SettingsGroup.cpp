@@ -5,9 +5,13 @@
 #include "core/formats/BaseTEA.h"
 #include "core/io/BaseFile.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/notifications/tellAll.h"
 #include "core/settings/BaseDeviceIdentifier.h"
+#include "core/text/Format.h"
 #include "core/text/characters.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/Base64.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -53,6 +57,7 @@ SettingsGroup::SettingsGroup(BaseString* filePath, std::function<void()> changed
     setFilePath(filePath);
     load();
     setModified(false);  // a missing file needs no empty one
+    if (isOutOfReach()) changed_();
 }
 
 BaseObject* SettingsGroup::getValue(BaseString* key) {
@@ -70,12 +75,69 @@ void SettingsGroup::setValue(BaseObject* value, BaseString* key, bool allowOverr
     if (key->isEmpty() || key->isEqual(checksumKey)) return;
     BaseString* string = castToBaseString(value);
     BaseObject* stored = string && isPasswordKey(key) ? enciphered(string) : value;
-    tellChange(key, value, content->setObjectForKey(Dict("value"_S, stored, "allowOverride"_S, allowOverride), key));
+    const KeyValueSetResult change = store(Dict("value"_S, stored, "allowOverride"_S, allowOverride), key);
+    if (change == KeyValueSetResult::Unchanged) return;
+    noteChange();
+    tellObservers(key, value, change);
 }
 
 void SettingsGroup::removeValue(BaseString* key) {
-    if (content->removeObjectForKey(key)) tellChange(key, nullptr, KeyValueSetResult::Removed);
+    if (store(nullptr, key) != KeyValueSetResult::Removed) return;
+    noteChange();
+    tellObservers(key, nullptr, KeyValueSetResult::Removed);
 }
+
+/// Null removes the record.
+KeyValueSetResult SettingsGroup::store(BaseDictionary* record, BaseString* key) {
+    std::lock_guard lock(changing_);
+    const KeyValueSetResult change = content->setObjectForKey(record, key);
+    if (change != KeyValueSetResult::Unchanged) ownChanges_.emplace(key->view());
+    return change;
+}
+
+void SettingsGroup::noteChange() {
+    setModified(true);
+    changed_();
+}
+
+// The file
+
+bool SettingsGroup::saveIfModified() {
+    if (!isModified() && !isOutOfReach()) return true;
+    BaseString* folder = filePath()->stringByDeletingLastPathComponent();
+    BaseFile::createDirectoryAtPath(folder, true);  // it may have been out of reach
+    const platform::FileLock turn(BaseFile::genericPathToOS(formatted("%S%P", folder, ".lock"))->view());
+    if (!catchUp()) return false;
+    if (!isModified()) return true;
+    decltype(ownChanges_) written;
+    {
+        std::lock_guard lock(changing_);
+        written.swap(ownChanges_);
+    }
+    if (save()) return true;
+    std::lock_guard lock(changing_);
+    ownChanges_.merge(written);
+    return false;
+}
+
+void SettingsGroup::takeIn(BaseDictionary* stored) {
+    std::vector<std::pair<BaseString*, KeyValueSetResult>> changes;
+    {
+        std::lock_guard lock(changing_);
+        const auto take = [&](BaseString* key) {
+            if (ownChanges_.contains(key->view())) return;
+            const KeyValueSetResult change = content->setObjectForKey(stored->objectForKey(key), key);
+            if (change != KeyValueSetResult::Unchanged) changes.emplace_back(key, change);
+        };
+        for (BaseString* key : *content->allKeysAsStrings())
+            if (!stored->containsKey(key)) take(key);
+        for (BaseString* key : *stored->allKeysAsStrings()) take(key);
+    }
+    for (const auto& [key, change] : changes)
+        runLoggingExceptions("Observer of a setting", [&] { tellObservers(key, getValue(key), change); });
+}
+
+// Observers
 
 /// Ends the observations that pass the test. They are to be dropped after the lock: their functions may own objects
 /// that turn to the settings when they die.
@@ -87,11 +149,7 @@ std::vector<SettingsGroup::Observation> SettingsGroup::takeObservations(Test tes
     return result;
 }
 
-void SettingsGroup::tellChange(BaseString* key, BaseObject* value, KeyValueSetResult change) {
-    if (change == KeyValueSetResult::Unchanged) return;
-    setModified(true);
-    changed_();
-
+void SettingsGroup::tellObservers(BaseString* key, BaseObject* value, KeyValueSetResult change) {
     std::vector<Observation> told, ended;
     {
         std::lock_guard lock(observationsMutex_);
@@ -101,12 +159,11 @@ void SettingsGroup::tellChange(BaseString* key, BaseObject* value, KeyValueSetRe
     }
     if (told.empty()) return;
     BaseDictionary* data = Dict("message"_S, make<ConfigurationMessage>(key, value, change));
-    for (const Observation& one : told)
+    tellAll(told, [&](const Observation& one) {
         NotificationCenter::deliver(one.subscription->mode,
                                     make<NotificationMessage>(key, data, nullptr, one.subscription, NotifySync));
+    });
 }
-
-// Observers
 
 void SettingsGroup::addObserver(BaseObject* observer, BaseString* key, Observer function, NotificationThread mode) {
     if (!observer) return;

@@ -2,6 +2,8 @@
 
 #include <functional>
 #include <mutex>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "core/formats/BaseDocument.h"
@@ -13,7 +15,7 @@
 ///
 /// Strings whose key mentions a password are stored enciphered, and not at all while nobody has told who the
 /// application is. Any thread may read, change and observe settings; the file is written by whoever calls
-/// `saveIfModified`.
+/// `saveIfModified`, one at a time. Programs may share it: each writes the settings that it has changed.
 class SettingsGroup final : public BaseDocument {
 public:
     using Observer = std::function<void(ConfigurationMessage&)>;
@@ -30,8 +32,9 @@ public:
 
     void setValue(BaseObject* value, BaseString* key, bool allowOverride);
     void removeValue(BaseString* key);
-    /// False when there are changes that could not be written.
-    bool saveIfModified() { return !isModified() || save(); }
+    /// First takes over what other programs have changed. False when there are changes that could not be written, or a
+    /// file that could not be read yet.
+    bool saveIfModified();
 
     /// Without a function, the observer's `configurationChanged` is called.
     void addObserver(BaseObject* observer, BaseString* key, Observer function, NotificationThread mode);
@@ -43,11 +46,16 @@ private:
         Retained<NotificationSubscription> subscription;
     };
 
-    void tellChange(BaseString* key, BaseObject* value, KeyValueSetResult change);
+    void takeIn(BaseDictionary* stored) override;
+    KeyValueSetResult store(BaseDictionary* record, BaseString* key);
+    void noteChange();
+    void tellObservers(BaseString* key, BaseObject* value, KeyValueSetResult change);
     template <class Test>
     std::vector<Observation> takeObservations(Test test);
 
     const std::function<void()> changed_;
+    std::mutex changing_;                            ///< for the content and the next
+    std::set<std::string, std::less<>> ownChanges_;  ///< keys, since the last save
     std::mutex observationsMutex_;
     std::vector<Observation> observations_;
 };

@@ -96,6 +96,12 @@ SettingsRoot WindowsRegistry::splitKeyPath(std::string& subPath) const {
     return known->root;
 }
 
+bool WindowsRegistry::hasKey() {
+    std::string subPath;
+    const SettingsRoot root = splitKeyPath(subPath);
+    return SettingsKey(snapshot_, root, subPath).error == 0;
+}
+
 BaseObject* WindowsRegistry::readTree() {
     BaseAutoreleaseInstance pool;
     try {

@@ -11,6 +11,8 @@ public:
     /// "user/Software/..." and the like. The roots are "root", "config", "user", "machine" and "users".
     explicit WindowsRegistry(BaseString* path) : path_(path) {}
 
+    /// Whether there is a key of that path.
+    bool hasKey();
     /// A key as a dictionary of its values and subkeys, or the one value that the path names; a path with "/" at its
     /// end names the default value of its key. Null, with the reason in the log, where nothing can be read.
     BaseObject* readTree();

@@ -143,3 +143,22 @@ TEST_F(BaseDocumentTest, OnlyAllowedKeysCanBeUsed) {
     EXPECT_TRUE(notes->valueForKey("a"_S));
     EXPECT_FALSE(notes->valueForKey("b"_S));
 }
+
+TEST_F(BaseDocumentTest, AFileThatCannotBeReadForATimeIsNeverReplaced) {
+    ASSERT_TRUE(BaseFile::createDirectoryAtPath(file, false)) << "what can't be read either";
+    auto notes = notesAt(file, BaseDocument::NoHash);
+    EXPECT_FALSE(notes->load());
+    EXPECT_TRUE(notes->isOutOfReach());
+    notes->setValueForKey("new"_S, "a"_S);
+    EXPECT_FALSE(notes->save());
+    EXPECT_TRUE(notes->isModified());
+
+    BaseFile::deleteFile(file);
+    BaseFile::writeStringToFile(file, "{\"a\": \"old\", \"b\": \"old\"}"_S);
+    EXPECT_TRUE(notes->save());
+    EXPECT_FALSE(notes->isOutOfReach());
+    auto loaded = notesAt(file, BaseDocument::NoHash);
+    ASSERT_TRUE(loaded->load());
+    EXPECT_STREQ(loaded->content->stringForKey("a"_S)->utf8(), "new");
+    EXPECT_STREQ(loaded->content->stringForKey("b"_S)->utf8(), "old");
+}

@@ -151,6 +151,52 @@ TEST_F(ConfigurationManagerTest, ObserversHearOfEveryChange) {
     EXPECT_THAT(silent->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)"));
 }
 
+TEST_F(ConfigurationManagerTest, AnObserverThatThrowsKeepsNobodyElseFromHearing) {
+    auto settings = open();
+    const auto broken = makeRetained<Observer>(), observer = makeRetained<Observer>();
+    settings->addObserver(broken.get(), "camera.distance"_S, [](ConfigurationMessage&) { throw 1; });
+    settings->addObserver(observer.get(), "camera.distance"_S);
+    EXPECT_THROW(settings->setValue("camera.distance"_S, 1), int);
+    EXPECT_THAT(observer->changes, testing::ElementsAre("distance=1 (1)"));
+}
+
+TEST_F(ConfigurationManagerTest, ProgramsThatShareAFolderKeepEachOthersSettings) {
+    auto one = open(), other = open();
+    const auto observer = makeRetained<Observer>();
+    one->addObserver(observer.get(), "camera.tilt"_S);
+    for (auto* settings : {one.get(), other.get()}) settings->setValue("camera.distance"_S, 1);
+    EXPECT_TRUE(one->saveChanges() && other->saveChanges());
+    other->setValue("camera.tilt"_S, 5);
+    other->removeValue("camera.distance"_S);
+    EXPECT_TRUE(other->saveChanges());
+
+    one->setValue("camera.zoom"_S, 7);
+    EXPECT_TRUE(one->saveChanges());
+    EXPECT_THAT(observer->changes, testing::ElementsAre("tilt=5 (1)"));
+    for (const auto& settings : {one, open()}) {
+        EXPECT_EQ(settings->getIntValue("camera.tilt"_S), 5);
+        EXPECT_EQ(settings->getIntValue("camera.zoom"_S), 7);
+        EXPECT_FALSE(settings->hasValue("camera.distance"_S));
+    }
+}
+
+TEST_F(ConfigurationManagerTest, SettingsThatCannotBeReadAtTheStartComeLater) {
+    open()->setValue("map.server"_S, "https://example.invalid"_S);
+    BaseString *file = str(folder.path("user/map.json")), *aside = str(folder.path("aside"));
+    ASSERT_TRUE(BaseFile::movePath(file, aside));
+    ASSERT_TRUE(BaseFile::createDirectoryAtPath(file, false)) << "what can't be read either";
+
+    auto settings = open();
+    EXPECT_FALSE(settings->getStringValue("map.server"_S));
+    settings->setValue("map.night"_S, true);
+    EXPECT_FALSE(settings->saveChanges());
+    ASSERT_TRUE(BaseFile::deleteFile(file) && BaseFile::movePath(aside, file));
+    EXPECT_TRUE(eventually([&] { return settings->getStringValue("map.server"_S) != nullptr; }));
+    EXPECT_TRUE(settings->saveChanges());
+    EXPECT_TRUE(fileOf("user/map.json")->containsKey("server"_S));
+    EXPECT_TRUE(fileOf("user/map.json")->containsKey("night"_S));
+}
+
 TEST_F(ConfigurationManagerTest, WhatAnObserverOwnsMayTurnToTheSettingsWhenItDies) {
     class Guest : public Object<"Guest"> {
     public:
