@@ -9,12 +9,13 @@ namespace platform {
 class DefaultFloatingPoint {
 public:
     DefaultFloatingPoint();
-    ~DefaultFloatingPoint() { std::fesetenv(&before_); }
+    ~DefaultFloatingPoint();
     DefaultFloatingPoint(const DefaultFloatingPoint&) = delete;
     DefaultFloatingPoint& operator=(const DefaultFloatingPoint&) = delete;
 
 private:
     std::fenv_t before_;
+    unsigned vectorsBefore_ = 0;  ///< the part that Windows keeps apart
 };
 
 }  // namespace platform

@@ -7,4 +7,6 @@ DefaultFloatingPoint::DefaultFloatingPoint() {
     std::fesetenv(FE_DFL_ENV);
 }
 
+DefaultFloatingPoint::~DefaultFloatingPoint() { std::fesetenv(&before_); }
+
 }  // namespace platform

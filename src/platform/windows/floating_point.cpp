@@ -4,11 +4,18 @@
 
 namespace platform {
 
-DefaultFloatingPoint::DefaultFloatingPoint() {
+// The standard functions reach the older unit alone here, and most of our numbers go through the other.
+
+DefaultFloatingPoint::DefaultFloatingPoint() : vectorsBefore_(_mm_getcsr()) {
+    constexpr unsigned withoutFaults = 0x1F80;
     std::fegetenv(&before_);
-    std::fesetenv(FE_DFL_ENV);  // of the older unit alone
-    constexpr unsigned allMasked = 0x1F80;
-    _mm_setcsr(allMasked);
+    std::fesetenv(FE_DFL_ENV);
+    _mm_setcsr(withoutFaults);
+}
+
+DefaultFloatingPoint::~DefaultFloatingPoint() {
+    std::fesetenv(&before_);
+    _mm_setcsr(vectorsBefore_);
 }
 
 }  // namespace platform
