@@ -43,6 +43,7 @@ public:
     /// What is drawn at the point, and where on the globe that is. Null beside the globe.
     VMMInputListener::Hits* raycast(VEVector2 point, BaseGeoPoint& position) const;
 
+    /// The controller calls it when the map is first drawn by a new sheet.
     void applyStyle();
     /// For good. Returns when no tile is being loaded any more.
     void stopLoading();

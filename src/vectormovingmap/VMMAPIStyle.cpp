@@ -77,10 +77,7 @@ void VMMAPI::followStyle() {
                                     "TerrainShader"_S, "TerrainAwareness"_S, "ElevationChart"_S, "StyledLinesAnim"_S})
             sheet->stylesForClass(section);
     };
-    BaseString* reloaded = "kMsgVectorMapStyleReloaded"_S;
-    NotificationCenter::subscribeLambda(this, reloaded, makeSections, NotifySync);
-    NotificationCenter::subscribeLambda(
-        this, reloaded, [this](NotificationMessage&) { applyStyle(); }, NotifyRenderingThread);
+    NotificationCenter::subscribeLambda(this, "kMsgVectorMapStyleReloaded"_S, makeSections, NotifySync);
 }
 
 void VMMAPI::applyStyle() {

@@ -38,9 +38,14 @@ VectorMovingMapController::VectorMovingMapController(Host* mapLayer, VMMAPI* api
       scriptedCamera_(makeRetained<VMMScriptedCamera>(camera_.get(), this)),
       debugFeatures_(debugFeatures),
       content_(std::make_unique<SceneContent>(scene.get())) {
+    content_->styleReloaded();
+    // Later sheets wait for the first result that is drawn by them, so that nothing changes before.
     NotificationCenter::subscribeLambda(
-        this, "kMsgVectorMapStyleReloaded"_S, [this](NotificationMessage&) { content_->styleReloaded(); },
-        NotifyRenderingThread, Dict());
+        this, "kMsgVectorMapStyleReloaded"_S,
+        [this](NotificationMessage&) {
+            if (lastTakeOverTime_ <= 0) applyStyle();
+        },
+        NotifyRenderingThread);
 
     auto* screen = BaseScreen::sharedInstance();
     const auto shorterSide = static_cast<float>(std::min(screen->getWidthInPixels(), screen->getHeightInPixels()));
@@ -104,6 +109,11 @@ void VectorMovingMapController::tellListenersOfCamera() {
     if (!camera_->isCoasting() && std::exchange(awaitCameraRest_, false)) broadcast(&Listener::cameraCameToRest);
 }
 
+void VectorMovingMapController::applyStyle() {
+    content_->styleReloaded();
+    if (VMMAPI* api = apiObject()) api->applyStyle();
+}
+
 void VectorMovingMapController::exchangeWithLoader() {
     const VEVector3d groundPoint = camera_->animLocation().toCartesian();
     loader_->setCamera(groundPoint, camera_->animDistance(), groundPoint);
@@ -113,6 +123,7 @@ void VectorMovingMapController::exchangeWithLoader() {
     if (BaseDictionary* result = loader_->getNewDataIfThereAreAny()) {
         // The first passes don't know the view yet, and their empty results shall not keep the chart waiting.
         if (lastTakeOverTime_ > 0 || hasAnythingToDraw(result)) lastTakeOverTime_ = frameTime();
+        if (result->containsKey("layers"_S)) applyStyle();
         const SceneContent::PolygonUpload upload = content_->takeOver(result);
         debugFeatures_->countAirspaces(result->arrayForKey("mergedSP"_S));
         debugFeatures_->addCreatedPolygons(upload.count, upload.milliseconds);

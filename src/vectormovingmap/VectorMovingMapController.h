@@ -89,6 +89,7 @@ private:
 
     void tellListenersOfCamera();
     void exchangeWithLoader();
+    void applyStyle();
 
     bool isInputBlocked() const { return inputBlockingTime_ > 0; }
     BaseGeoPoint positionAt(VEVector2 point) const;

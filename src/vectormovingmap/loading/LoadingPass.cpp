@@ -53,6 +53,13 @@ void LoadingPass::load(ParallelFor& workers) {
     VEConsole::setLine("Ldr"_S, formatted("Loaded %d new tiles, reused %u", count, reused_), BaseColor::greenColor());
 }
 
+bool LoadingPass::hasAnyOf(VectorLoaderAbstract::Type type) const {
+    const auto isFilled = [](const TileResultCache::Slot& slot) { return orEmpty(slot->get())->count() > 0; };
+    return std::ranges::any_of(shares_, [&](const Share& share) {
+        return share.loader->type == type && std::ranges::any_of(share.slots, isFilled);
+    });
+}
+
 BaseDictionary* LoadingPass::result() const {
     auto* result = make<BaseDictionary>();
     auto* polygons = make<BaseTypedArray<VectorEngineStyledPolygonData>>();

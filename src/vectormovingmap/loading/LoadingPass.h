@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectormovingmap/loading/TileResultCache.h"
 
 class ParallelFor;
@@ -19,6 +20,8 @@ public:
     /// New arrays of the cached render data: one under "LOADER_LAYER" for each layer of each loader, but for the styled
     /// polygons, which are all merged under "mergedSP".
     BaseDictionary* result() const;
+    /// Whether any tile has something by a loader of this type.
+    bool hasAnyOf(VectorLoaderAbstract::Type type) const;
 
 private:
     struct Job {

@@ -8,6 +8,7 @@
 #include "core/threads/ParallelFor.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseScreen.h"
+#include "platform/clock.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/finders/OrbelkTilesInViewFinder.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
@@ -19,6 +20,7 @@
 #include "vectormovingmap/loading/LoadingPass.h"
 #include "vectormovingmap/loading/ThreadCanceller.h"
 #include "vectormovingmap/loading/VectorEngineLayerData.h"
+#include "vectormovingmap/mapType.h"
 
 using BackgroundLoader = VectorMovingMapDataBackgroundLoader;
 using enum VectorLoaderAbstract::Grid;
@@ -71,6 +73,7 @@ void BackgroundLoader::forgetAllResults() {
 void BackgroundLoader::styleChanged(NotificationMessage&) {
     forgetAllResults();
     tilesChanged_ = layersChanged_ = true;
+    beginWaitingForPhotograph();
 }
 
 void BackgroundLoader::loaderUpdated(NotificationMessage& message) {
@@ -126,6 +129,7 @@ void BackgroundLoader::changeActivity(VectorLoaderAbstract* loader, bool activat
     tilesChanged_ = true;
     if (activate) {
         if (loader->activate()) grid.activeLoaders.emplace_back(loader);
+        if (loader->type == VectorLoaderAbstract::kSatelliteImages) beginWaitingForPhotograph();
     } else {
         grid.activeLoaders.erase(place);
         grid.results.forget(loader);
@@ -237,12 +241,32 @@ bool BackgroundLoader::runPass(bool sendsLayers) {
     }
     checkCancellation();
 
+    if (!hasPhotographOrWaitedLongEnough(pass)) return false;
     if (sendsLayers) result->setObjectForKey(VectorEngineLayerData::listFromStyle(style->getLayers()), "layers"_S);
     hasCameraJumped_ = false;
     waitUntil([this] { return mayPublish_ || hasCameraJumped_ || !isHeldByOthers(); });
     tilesChanged_ |= hasCameraJumped_;
     if (!hasCameraJumped_) publish(result);
     return !hasCameraJumped_;
+}
+
+/// The view may be about to turn to the satellite picture: by a new theme, by other loaders, and in any order.
+void BackgroundLoader::beginWaitingForPhotograph() {
+    constexpr double longestWait = 4;  // seconds
+    if (hasPublished_) photographDeadline_ = platform::monotonicSeconds() + longestWait;
+}
+
+/// What is on the screen stays until the first tile of the satellite picture can take its place. False when there is
+/// news, for the next pass.
+bool BackgroundLoader::hasPhotographOrWaitedLongEnough(const LoadingPass& pass) {
+    using enum VectorLoaderAbstract::Type;
+    const double timeLeft = photographDeadline_ - platform::monotonicSeconds();
+    if (timeLeft <= 0 || !mapType::isSatellite() || pass.hasAnyOf(kSatelliteImages)) return true;
+    bool canCome = false;
+    for (const auto* loader : *allLoaders_) canCome |= loader->type == kSatelliteImages;
+    if (!canCome) return true;
+    waitUntil([this] { return tilesChanged_; }, timeLeft);
+    return !tilesChanged_;
 }
 
 /// Also tells who wants to know of them, and forgets the results of tiles that are far from them.
@@ -280,6 +304,7 @@ void BackgroundLoader::publish(BaseDictionary* result) {
     BaseDictionary* untaken = orEmpty(retainAutorelease(pendingResult_.get()));
     if (!result->containsKey("layers"_S)) result->setObjectForKey(untaken->objectForKey("layers"_S), "layers"_S);
     pendingResult_ = result;
+    hasPublished_ = true;
 }
 
 void BackgroundLoader::allowPublishing() {

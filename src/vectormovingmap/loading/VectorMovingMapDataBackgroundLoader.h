@@ -11,6 +11,7 @@
 
 class AbstractTilesInViewFinder;
 class DataSourceSetup;
+class LoadingPass;
 class ParallelFor;
 class VMMCamera;
 class VMMInputListener;
@@ -106,6 +107,8 @@ private:
 
     void threadMethod() override;
     bool runPass(bool sendsLayers);
+    void beginWaitingForPhotograph();
+    bool hasPhotographOrWaitedLongEnough(const LoadingPass& pass);
     BaseArray* tilesToLoad(VectorLoaderAbstract::Grid index);
     void announceLevel(VectorLoaderAbstract::Grid index, BaseArray* tiles);
     void publish(BaseDictionary* result);
@@ -124,6 +127,8 @@ private:
     bool tilesChanged_ = false;     ///< a pass is due
     bool layersChanged_ = false;    ///< its result will carry the style's layers
     bool hasCameraJumped_ = false;  ///< since the pass began
+    bool hasPublished_ = false;
+    double photographDeadline_ = 0;  ///< by then the satellite view is shown, however little there is of it
 
     // Of the main thread
     CameraState lastCamera_;
