@@ -2,8 +2,25 @@
 
 #include <algorithm>
 
+#include "communication/BaseCurlHttpRequest.h"
 #include "platform/clock.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
+
+BaseBuffer* ServerContact::ask(BaseString* url, BaseString* body, ServerTask& task,
+                               const std::function<bool()>& isNeeded) {
+    constexpr double longestTransfer = 1800;
+    auto* request = make<BaseCurlHttpRequest>();
+    request->setTimeout(longestTransfer);
+    request->setLongestSilence(longestSilence);
+    request->abortWhen([&] { return !isNeeded(); });
+    BaseBuffer* answer = body
+                             ? request->postDataWithContentType(
+                                   url, BaseBuffer::bufferWithBytes(body->utf8(), body->length()), "application/json"_S)
+                             : request->sendGetRequest(url);
+    if (answer) receivedBytes_ += static_cast<int64_t>(answer->length());
+    task.httpStatus = request->httpStatus();
+    return answer;
+}
 
 double ServerContact::longerPause(double pause) const {
     return std::min(pause == 0 ? firstPause : 2 * pause, longestPause);

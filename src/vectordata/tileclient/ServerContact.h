@@ -1,22 +1,30 @@
 #pragma once
 
-#include <cstdint>
+#include <atomic>
+#include <functional>
 #include <limits>
 
+class BaseBuffer;
+class BaseString;
 struct ServerTask;
 class ServerTaskQueue;
 
-/// How a source stands with its server: whether that answers, and when to ask again. The one place that knows of
-/// pauses.
+/// A source's way to its server: sends its requests, and knows whether that answers and when to ask again.
 ///
-/// A request that fails is repeated after ever longer ones. While the server is out of reach, all other requests wait
+/// A request that fails is repeated after ever longer pauses. While the server is out of reach, all other requests wait
 /// as well, but for those that are new, and the first answer ends all pauses. For the source's thread alone.
 class ServerContact {
 public:
     explicit ServerContact(ServerTaskQueue& tasks) : tasks_(tasks) {}
 
-    double firstPause = 5;  ///< seconds; each further one is twice as long
+    // In seconds; may be changed before the first request.
+    double firstPause = 5;  ///< each further one is twice as long
     static constexpr double longestPause = 120;
+    int32_t longestSilence = 20;  ///< before a request is given up, however slow it is otherwise
+
+    /// Null without an answer. The task learns the status. A request ends early once nobody needs the answer.
+    BaseBuffer* ask(BaseString* url, BaseString* body, ServerTask& task, const std::function<bool()>& isNeeded);
+    int64_t receivedBytes() const { return receivedBytes_; }  ///< for any thread
 
     /// To be told of answers that only the server itself can give. True for the first one after an outage.
     bool noteAnswer();
@@ -41,6 +49,7 @@ private:
     double longerPause(double pause) const;
 
     ServerTaskQueue& tasks_;
+    std::atomic<int64_t> receivedBytes_ = 0;
     double lastAnswer_ = -std::numeric_limits<double>::infinity();
     double outagePause_ = 0;  ///< 0 while the server is in reach
     struct {

@@ -99,6 +99,7 @@ bool VDDatabaseServerSource::openCache() {
 
 bool VDDatabaseServerSource::init() {
     contact_.firstPause = pace.firstRetry;
+    contact_.longestSilence = pace.longestSilence;
     BaseDictionary* metadata = cache_->readMetadata();
     useMetadata(metadata);
     tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,

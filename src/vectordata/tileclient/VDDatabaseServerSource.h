@@ -159,6 +159,7 @@ private:
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
 
     // Macro tiles
+    VDDatabaseServerSource* macroPartner();
     bool cameWithMacroTile(uint32_t id);
     void joinPair();
     bool askPartner(BaseString* request, BaseBuffer* macroTile);
@@ -221,7 +222,6 @@ private:
     RegisteredAreas areas_;
     std::atomic<int32_t> useCount_ = 0;
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
-    std::atomic<int64_t> downloadedBytes_ = 0;
 
     // For the source's thread alone.
     std::unique_ptr<TaskLog> taskLog_;

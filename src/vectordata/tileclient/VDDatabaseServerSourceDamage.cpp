@@ -4,7 +4,7 @@
 #include "geography/tiles/TileAbstract.h"
 #include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
-#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 void VDDatabaseServerSource::tileIsDamaged(TileAbstract* tile) {
     if (tile->getLod() > TileCache::deepestLevel) return;
@@ -38,10 +38,8 @@ void VDDatabaseServerSource::rebuildCacheIfDamaged() {
 }
 
 void VDDatabaseServerSource::fetchLostTiles(const TileTest& isLost) {
-    if (VDDatabaseServerSourcePair* pair = pair_.get(); pair && isDisplaySource()) {
-        VDDatabaseServerSource* partner = pair->secondary();
+    if (VDDatabaseServerSource* partner = macroPartner())
         partner->runOnThread([partner, isLost] { partner->distrustMacroTilesWith(isLost); });
-    }
     refreshRouteAndUserAreas();
 }
 

@@ -85,6 +85,12 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::decodeTilesList() {
 
 // The display source
 
+/// Null without one.
+VDDatabaseServerSource* VDDatabaseServerSource::macroPartner() {
+    VDDatabaseServerSourcePair* pair = pair_.get();
+    return pair && isDisplaySource() ? pair->secondary() : nullptr;
+}
+
 bool VDDatabaseServerSource::cameWithMacroTile(uint32_t id) {
     if (!isDisplaySource()) return false;
     const std::optional<TileCache::Row> row = cache_->row(id);

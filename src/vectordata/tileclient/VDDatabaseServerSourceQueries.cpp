@@ -156,7 +156,7 @@ BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* ti
 BaseDictionary* VDDatabaseServerSource::genericCacheInformation() {
     BaseDictionary* metadata = orEmpty(metadata_.get());
     return Dict("name"_S, metadata->stringForKey("short_name"_S), "get_tiles_cnt"_S, batchHalves_ * 0.5,
-                "downloaded_cnt"_S, downloadHalves_ * 0.5, "downloaded"_S, downloadedBytes_.load(), "queue_size"_S,
+                "downloaded_cnt"_S, downloadHalves_ * 0.5, "downloaded"_S, contact_.receivedBytes(), "queue_size"_S,
                 tasks_.count(), "size"_S, cache_->size(), "latest_tag"_S, metadata->stringForKey("active_tag_name"_S),
                 "user_tag"_S, userTag_.get());
 }

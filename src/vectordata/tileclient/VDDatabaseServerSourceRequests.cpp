@@ -1,5 +1,4 @@
 // The three requests to the tile server: a layer's metadata, the addresses of a batch of tiles, and one tile.
-#include "communication/BaseCurlHttpRequest.h"
 #include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
@@ -17,7 +16,6 @@
 
 namespace {
 
-constexpr double longestTransfer = 1800;  // seconds
 constexpr std::size_t largestBatch = 100;
 /// The server's error for a question that rests on outdated metadata.
 constexpr int32_t metadataOutdated = 13;
@@ -34,16 +32,7 @@ BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* bod
     if (options_ & Replay && objectsAreEqual(key, task.requestKey)) return task.downloaded;
     task.requestKey = key;
 
-    auto* request = make<BaseCurlHttpRequest>();
-    request->setTimeout(longestTransfer);
-    request->setLongestSilence(pace.longestSilence);
-    request->abortWhen([this] { return !isHeldByOthers(); });
-    BaseBuffer* answer = body
-                             ? request->postDataWithContentType(
-                                   url, BaseBuffer::bufferWithBytes(body->utf8(), body->length()), "application/json"_S)
-                             : request->sendGetRequest(url);
-    if (answer) downloadedBytes_ += static_cast<int64_t>(answer->length());
-    task.httpStatus = request->httpStatus();
+    BaseBuffer* answer = contact_.ask(url, body, task, [this] { return isHeldByOthers(); });
     if (options_ & Record) task.downloaded = answer;
     return answer;
 }
@@ -79,10 +68,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     if (isMacroSource()) requestTilesList();
     announceMetadata();  // first: the tiles of large areas take a while to find
     refreshRouteAndUserAreas();
-    if (VDDatabaseServerSourcePair* pair = pair_.get(); pair && isDisplaySource()) {
-        VDDatabaseServerSource* partner = pair->secondary();  // it may have waited for this edition
+    if (VDDatabaseServerSource* partner = macroPartner())  // it may have waited for this edition
         partner->runOnThread([partner] { partner->refreshRouteAndUserAreas(); });
-    }
     return kTaskDone;
 }
 
@@ -231,6 +218,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
     BaseBuffer* bytes = sendRequest(url, nullptr, task);
     if (!bytes) {
         --downloadHalves_;
+        if (task.httpStatus / 100 == 4) return kTaskFailed;  // the next batch has newer addresses
         return task.httpStatus == 0 ? retryWhenInReach(task) : retryLater(task);
     }
     ++downloadHalves_;
