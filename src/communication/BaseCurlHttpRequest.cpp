@@ -123,7 +123,8 @@ struct BaseCurlHttpRequest::Callbacks {
         auto* request = static_cast<BaseCurlHttpRequest*>(context);
         const size_t length = size * count;
         if (!request->path_) {
-            constexpr std::size_t largestAnswer = 256 << 20;  // unpacked, where a few bytes can stand for gigabytes
+            // Unpacked, a few bytes can stand for gigabytes, and JSON takes thirty times its length as objects.
+            constexpr std::size_t largestAnswer = 64 << 20;
             const bool hasRoom = request->response_->length() + length <= largestAnswer;
             return hasRoom && request->response_->writeIO(bytes, length) ? length : 0;
         }

@@ -35,7 +35,7 @@ public:
     /// Sent with every transfer of this object, by name.
     BaseDictionary* headers() const { return headers_; }
 
-    /// The body of the answer, or null when there is none with a status of 200 to 299.
+    /// The body of the answer, or null when there is none with a status of 200 to 299, and for one above 64 MB.
     BaseMutableBuffer* sendGetRequest(BaseString* url);
     BaseMutableBuffer* postDataWithContentType(BaseString* url, BaseBuffer* body, BaseString* contentType);
     /// Goes on where an earlier try ended, if the server still has that edition. True when the whole file is there,
