@@ -198,6 +198,26 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
     }
 }
 
+TEST_F(MapData, TheSlopesOfNeighbouringTerrainTilesMeetAtTheirEdge) {
+    for (const int lod : {2, 4}) {
+        TileCubic* west = tileAt({-0.1, 42.6}, lod);  // the Pyrenees
+        auto* east = make<TileCubic>(lod, west->face, west->x + 1, west->y);
+        const auto heightsOf = [&](TileCubic* tile) {
+            auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), tile));
+            terrain->undoRowFilter({256, 256});
+            return valuesOf(terrain->matrice);
+        };
+        const auto left = heightsOf(west), right = heightsOf(east);
+        for (int row = 0; row < 256; ++row) {
+            const auto atEdge = [&](const auto& heights, int last, int before) {
+                return 1.5 * heights[row * 256 + last] - 0.5 * heights[row * 256 + before];
+            };
+            const bool isCorner = row == 0 || row == 255;
+            EXPECT_NEAR(atEdge(left, 255, 254), atEdge(right, 0, 1), isCorner ? 100 : 3) << lod << ", row " << row;
+        }
+    }
+}
+
 TEST_F(MapData, LargeTownsComeFirst) {
     const auto townsAround = [](int lod, BaseGeoPoint position = {8.55, 47.38}) {
         std::set<std::string> names;

@@ -105,6 +105,34 @@ void addToParent(const TileCubic* child, const Heights& heights, Heights& parent
             parent[(child->y % 2 * side + y) / 2 * side + (child->x % 2 * side + x) / 2] += heights[y * side + x] / 4;
 }
 
+/// The map only knows a tile's own cells, and lets the slope of the last two go on up to the edge. They are set so that
+/// it gets there at the same height as the neighbour's.
+Heights meetingAtEdges(const TileCubic* tile, Heights heights, const Relief& relief) {
+    const int samples = 1 << (deepestLod - tile->lod);
+    // The mean around a point of the edge, over the size of a cell.
+    const auto heightOnEdge = [&](double x, double y) {
+        float sum = 0;
+        for (int i = 0; i < samples * samples; ++i) {
+            const auto offset = [&](int step) { return ((step + 0.5) / samples - 0.5) / side; };
+            const BasePointT<double> place{x + offset(i % samples), y + offset(i / samples)};
+            sum += heightAt(tile->cartesianPointForLocalPoint(place).toGeoPoint(), relief);
+        }
+        return sum / static_cast<float>(samples * samples);
+    };
+    const auto meet = [&](int last, int before, double x, double y) {
+        heights[last] = (2 * heightOnEdge(x, y) + heights[before]) / 3;
+    };
+    constexpr int end = side - 1, topRow = end * side;
+    for (int i = 0; i < side; ++i) {
+        const double along = (i + 0.5) / side;
+        meet(i * side, i * side + 1, 0, along);
+        meet(i * side + end, i * side + end - 1, 1, along);
+        meet(i, i + side, along, 0);
+        meet(i + topRow, i + topRow - side, along, 1);
+    }
+    return heights;
+}
+
 BaseBuffer* encoded(const Heights& heights) {
     std::vector<short> metres;
     for (const float height : heights) metres.push_back(static_cast<short>(std::lround(height)));
@@ -130,7 +158,7 @@ Heights addPyramid(TileCubic* tile, const Relief& relief, TileSet& tiles) {
         heights = sampledHeights(tile, relief);
     else
         for (TileCubic* child : *tile->children()) addToParent(child, addPyramid(child, relief, tiles), heights);
-    tiles.add(tile, encoded(heights));
+    tiles.add(tile, encoded(meetingAtEdges(tile, heights, relief)));
     return heights;
 }
 
