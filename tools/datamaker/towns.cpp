@@ -62,13 +62,12 @@ private:
         };
         const Box above{-width / 2, 5, width / 2, 22}, before{-width, -9, 0, 7};
         Name best{town.position, above, false, costOf(town.position, above)};
-        // A name that stands apart drifts from its dot as one comes closer, and the deepest level serves all below it.
+        // A name that stands apart drifts from its dot as one comes closer, to twice the distance until the next level
+        // takes over. The deepest one serves all below it.
         if (page.lod == deepestPage) return best;
 
-        const std::pair<double, double> ends[] = {{-6, 0},         {-2, 10},         {-2, -9},        {-12, 0},
-                                                  {-9, 10},        {-9, -9},         {-17, 0},        {-24, 0},
-                                                  {-20, -8},       {-14, 18},        {-12, -18},      {width / 2, -11},
-                                                  {width / 2, 20}, {width / 2, -19}, {width / 2, 28}, {width / 2, -27}};
+        const std::pair<double, double> ends[] = {{-6, 0},  {-2, 10}, {-2, -9},        {-12, 0},
+                                                  {-9, 10}, {-9, -9}, {width / 2, -11}};
         for (const auto& [right, up] : ends) {
             const BaseGeoPoint position = page.beside(town.position, right, up);
             const double gap = std::hypot(std::min(right, 0.0), std::max(std::abs(up) - 6, 0.0));
