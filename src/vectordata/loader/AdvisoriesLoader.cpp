@@ -13,7 +13,7 @@
 namespace {
 
 BaseString* const activityClass = "Aero.AdvisoryActivity"_S;
-constexpr double circleTolerance = 30;  // metres
+constexpr double circleTolerance = 2;  // metres: less than a pixel, however near the camera comes
 
 /// Asks the cube itself: the longitudes and latitudes of neighbouring tiles overlap.
 bool holdsPoint(TileCubic* tile, const VEVector3d& point) {
