@@ -443,7 +443,7 @@ local function waypoints(isLightVE)
 
     styles.Aero_Mora = {
         order = O"MORA", minlod = 4, maxlat = 80, color = colour.mora,
-        outline = T(0xFF000000, colour.halo, colour.halo), label = {field = "label", font = italic, size = 18},
+        outline = T(0xFF000000, 0x1C2028, colour.halo), label = {field = "label", font = italic, size = 18},
     }
 end
 
