@@ -109,8 +109,20 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
 
 bool SQLWrapper::openDB() {
     BaseString* path = path_->view() == inMemory ? path_.get() : BaseFile::genericPathToOS(path_);
-    const int result = mode_ & SQLMode::ReadOnly ? connectReadOnly(path->utf8())
-                                                 : connect(path->utf8(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    const bool wantsToWrite = !(mode_ & SQLMode::ReadOnly);
+    const auto connectToFile = [&] {
+        return wantsToWrite ? connect(path->utf8(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE)
+                            : connectReadOnly(path->utf8());
+    };
+    const auto canOnlyRead = [this] { return sqlite3_db_readonly(connection_, "main") == 1; };
+    int result = connectToFile();
+    // Where another program reads the file and lets nobody write meanwhile, SQLite does without and reports success.
+    if (wantsToWrite && result == SQLITE_OK && canOnlyRead()) {
+        close();
+        if (std::FILE* file = platform::openFile(path->view(), "rb+")) std::fclose(file);  // waits for that program
+        result = connectToFile();
+        if (result == SQLITE_OK && canOnlyRead()) logWarning("The database %S can't be written", path_);
+    }
     if (result == SQLITE_OK) return true;
     logError("Unable to open db at path %S", path_);
     noteErrorCode(result);
