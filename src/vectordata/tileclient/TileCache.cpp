@@ -60,6 +60,12 @@ bool fitsChecksum(BaseObject* data, BaseString* md5) {
     return checksum->isEqual(bytes ? BaseMD5::md5HexOfBuffer(bytes) : BaseObject::toString(data));
 }
 
+/// As SQLite has it; codes have one digit.
+int64_t lengthOf(BaseObject* data) {
+    auto* bytes = cast<BaseBuffer>(data);
+    return bytes ? static_cast<int64_t>(bytes->length()) : 1;
+}
+
 /// About what a row takes in the file.
 int64_t costOfRow(int64_t dataLength) { return dataLength + 3 * (dataLength / 1024) + 70; }
 
@@ -102,11 +108,15 @@ int64_t TileCache::nextSerialNumber() {
 void TileCache::readTag(SQLWrapper* database) {
     BaseString* tag = nullptr;
     BaseBuffer* tiles = nullptr;
+    database->executeQuery("PRAGMA data_version"_S, &dataVersion_);
     database->executeQuery("SELECT current_tag, tag_tiles_list FROM bake"_S, &tag, &tiles);
     tag_ = tag;
     tagTiles_ = decodeTileList(tiles);
-    isInTransaction_ = hasUnsavedTiles_ = false;
-    setSize(BaseFile::fileSizeAtPath(path));
+    isInTransaction_ = false;
+    for (const auto& [id, tile] : newTiles_)
+        if (tile.md5) tagTiles_->insert(static_cast<uint32_t>(id));
+    hasUnsavedTiles_ = !newTiles_.empty();
+    setSize(BaseFile::fileSizeAtPath(path) + newBytes_);
 }
 
 bool TileCache::recoverFromRollback(SQLWrapper* database) {
@@ -118,8 +128,16 @@ bool TileCache::recoverFromRollback(SQLWrapper* database) {
 bool TileCache::beginTransaction(SQLWrapper* database) {
     if (isReplaced(database)) return false;
     recoverFromRollback(database);
-    isInTransaction_ = hasTransaction(database) || database->executeQuery("BEGIN"_S);
-    return isInTransaction_;
+    if (!hasTransaction(database)) {
+        if (!database->executeQuery("BEGIN IMMEDIATE"_S)) return false;
+        followOtherPrograms(database);
+    }
+    return isInTransaction_ = true;
+}
+
+void TileCache::followOtherPrograms(SQLWrapper* database) {
+    int64_t current = dataVersion_;
+    if (database->executeQuery("PRAGMA data_version"_S, &current) && current != dataVersion_) readTag(database);
 }
 
 template <class... A>
@@ -133,17 +151,26 @@ bool TileCache::write(BaseString* sql, const A&... arguments) {
 
 bool TileCache::commit() {
     BaseAutoreleaseInstance pool;
-    BaseBuffer* tiles = hasUnsavedTiles_ ? encodeTileList(*tagTiles_) : nullptr;
     SQLWrapper* database = database_;
     const auto lock = database->scopedLock();
     if (recoverFromRollback(database)) return false;
-    if (tiles && !write("UPDATE bake SET tag_tiles_list=?"_S, tiles)) return false;
-    if (!isInTransaction_) return true;
+    if (!isInTransaction_ && !hasUnsavedTiles_) return true;
+    if (!beginTransaction(database) || !writeNewTiles()) return false;
+    if (hasUnsavedTiles_ && !write("UPDATE bake SET tag_tiles_list=?"_S, encodeTileList(*tagTiles_))) return false;
     if (!write("COMMIT"_S)) return false;
     isInTransaction_ = hasUnsavedTiles_ = false;
     freedPages_ = 0;
     setSize(BaseFile::fileSizeAtPath(path));
+    const std::lock_guard changing(newTilesMutex_);
+    newTiles_.clear();
+    newBytes_ = 0;
     return true;
+}
+
+bool TileCache::writeNewTiles() {
+    return std::ranges::all_of(newTiles_, [this](const auto& entry) {
+        return write("INSERT OR REPLACE INTO tiles VALUES(?,?,?)"_S, entry.first, entry.second.md5, entry.second.data);
+    });
 }
 
 void TileCache::setSize(int64_t bytes) { totalSize += bytes - size_.exchange(bytes); }
@@ -178,7 +205,22 @@ bool TileCache::saveMetadata(BaseDictionary* metadata, BaseString* tag) {
 
 // Tiles
 
+TileCache::Row TileCache::NewTile::row() const {
+    Row row;
+    row.length = lengthOf(data);
+    row.md5 = BaseObject::retainAutorelease(md5.get());
+    if (auto* code = cast<BaseNumber>(data.get())) row.code = code->intValue();
+    return row;
+}
+
+std::optional<TileCache::NewTile> TileCache::newTile(int64_t id) const {
+    const std::lock_guard reading(newTilesMutex_);
+    const auto found = newTiles_.find(id);
+    return found == newTiles_.end() ? std::nullopt : std::optional(found->second);
+}
+
 std::optional<TileCache::Row> TileCache::row(int64_t id) {
+    if (const auto tile = newTile(id)) return tile->row();
     SQLWrapper* database = database_;
     constexpr BaseString* sql =
         "SELECT length(data), md5, CASE typeof(data) WHEN 'integer' THEN data END FROM tiles WHERE id=?"_S;
@@ -190,12 +232,14 @@ std::optional<TileCache::Row> TileCache::row(int64_t id) {
 }
 
 BaseObject* TileCache::data(int64_t id) {
+    if (const auto tile = newTile(id)) return BaseObject::retainAutorelease(tile->data.get());
     SQLWrapper* database = database_;
     BaseObject* found = nullptr;
     return database && database->executeQuery("SELECT data FROM tiles WHERE id=?"_S, id, &found) ? found : nullptr;
 }
 
 TileCache::CheckedData TileCache::checkedData(int64_t id) {
+    if (const auto tile = newTile(id)) return {.data = BaseObject::retainAutorelease(tile->data.get())};
     SQLWrapper* database = database_;
     if (!database) return {};
     BaseString* md5 = nullptr;
@@ -223,32 +267,48 @@ CompactNumberSet* TileCache::storedTiles() {
 
 bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
     const std::optional<Row> old = row(signedId(id));
-    if (!write("INSERT OR REPLACE INTO tiles VALUES(?,?,?)"_S, signedId(id), md5, data)) return false;
-    auto* bytes = cast<BaseBuffer>(data);
-    setSize(size_ + costOfRow(bytes ? static_cast<int64_t>(bytes->length()) : 1) - (old ? costOfRow(old->length) : 0));
+    if (isReplaced(database_)) return false;
+    {
+        const std::lock_guard changing(newTilesMutex_);
+        newTiles_[signedId(id)] = {md5, data};
+    }
+    newBytes_ += lengthOf(data);
+    setSize(size_ + costOfRow(lengthOf(data)) - (old ? costOfRow(old->length) : 0));
     if (md5)
         tagTiles_->insert(id);
     else
         tagTiles_->remove(id);
     hasUnsavedTiles_ = true;
-    return true;
+
+    constexpr int64_t mostBytesInMemory = 16 << 20;
+    if (newBytes_ <= mostBytesInMemory || commit()) return true;
+    const std::lock_guard changing(newTilesMutex_);
+    newTiles_.erase(signedId(id));
+    newBytes_ -= lengthOf(data);
+    tagTiles_->remove(id);
+    return false;
 }
+
+/// What changes a row needs it in the file.
+bool TileCache::isWritten(uint32_t id) { return !newTile(signedId(id)) || commit(); }
 
 void TileCache::confirm(uint32_t id) { hasUnsavedTiles_ |= tagTiles_->insert(id); }
 
 bool TileCache::distrust(uint32_t id, BaseString* mark) {
+    if (!isWritten(id)) return false;
     if (!write("UPDATE tiles SET md5=? WHERE id=?"_S, mark, signedId(id))) return false;
     hasUnsavedTiles_ |= tagTiles_->remove(id);
     return true;
 }
 
 bool TileCache::removeMacroMark(uint32_t id) {
+    if (!isWritten(id)) return false;
     const std::optional<Row> tile = row(signedId(id));
     return !tile || write("UPDATE tiles SET md5=? WHERE id=?"_S, withoutMacroMark(tile->md5), signedId(id));
 }
 
 void TileCache::distrustAllTiles() {
-    if (!write("UPDATE tiles SET md5=NULL WHERE id >= 0"_S)) return;
+    if (!commit() || !write("UPDATE tiles SET md5=NULL WHERE id >= 0"_S)) return;
     tagTiles_->intersect(*makeRetained<CompactNumberSet>(std::vector{tileListId}).get());
     hasUnsavedTiles_ = true;
     commit();
@@ -257,6 +317,7 @@ void TileCache::distrustAllTiles() {
 bool TileCache::remove(uint32_t id) {
     const std::optional<Row> old = row(signedId(id));
     if (!old) return true;
+    if (!isWritten(id)) return false;
     if (!write("DELETE FROM tiles WHERE id=?"_S, signedId(id))) return false;
     setSize(size_ - costOfRow(old->length));
     tagTiles_->remove(id);

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <map>
+#include <mutex>
 #include <optional>
 
 #include "core/sql/SQLWrapper.h"
@@ -10,8 +12,9 @@
 /// current tag, and which areas needed which.
 ///
 /// All changes between two commits are one transaction, so that the file agrees with itself whenever the program ends.
-/// Where SQLite gives a transaction up, the cache goes back to what the file holds. The source's thread alone changes
-/// it and looks at tag and areas; any thread may read tiles and sizes.
+/// Where SQLite gives a transaction up, the cache goes back to what the file holds, but for new tiles: they wait in
+/// memory for the commit, so that other programs can use the file meanwhile. The source's thread alone changes the
+/// cache and looks at tag and areas; any thread may read tiles and sizes.
 class TileCache {
 public:
     /// No tile: under this identifier the server lists the tiles that it has.
@@ -33,6 +36,8 @@ public:
     bool isOpen() const { return database_ != nullptr; }
     /// False when changes have been lost or still wait.
     bool commit();
+    /// Before the source waits for the network: other programs can't write while a transaction is open.
+    bool endTransaction() { return !isInTransaction_ || commit(); }
     bool hasUnsavedTiles() const { return hasUnsavedTiles_; }
 
     /// Whether a query has met damage in the file.
@@ -81,7 +86,7 @@ public:
     /// The tiles that are valid under the current tag.
     const CompactNumberSet& tagTiles() const { return *tagTiles_; }
 
-    /// The tile is then valid, if it has a checksum. After a failure the old row is still there.
+    /// The tile is then valid, if it has a checksum. After a failure the old one is still there.
     bool store(uint32_t id, BaseString* md5, BaseObject* data);
     /// Makes a stored tile valid under the current tag.
     void confirm(uint32_t id);
@@ -114,6 +119,9 @@ private:
     bool isReplaced(SQLWrapper* database) const;
     static int64_t nextSerialNumber();
     bool beginTransaction(SQLWrapper* database);
+    void followOtherPrograms(SQLWrapper* database);
+    bool writeNewTiles();
+    bool isWritten(uint32_t id);
     /// Looks whether SQLite has ended the transaction by itself, and then forgets what was lost with it.
     bool recoverFromRollback(SQLWrapper* database);
     void readTag(SQLWrapper* database);
@@ -127,5 +135,17 @@ private:
     Retained<CompactNumberSet> tagTiles_ = makeRetained<CompactNumberSet>();
     bool isInTransaction_ = false;
     bool hasUnsavedTiles_ = false;
-    int64_t freedPages_ = 0;  ///< since the last commit
+    int64_t freedPages_ = 0;   ///< since the last commit
+    int64_t dataVersion_ = 0;  ///< SQLite's: another one shows that another program has changed the file
+
+    struct NewTile {
+        Retained<BaseString> md5;
+        Retained<BaseObject> data;
+
+        Row row() const;
+    };
+    std::optional<NewTile> newTile(int64_t id) const;
+    mutable std::mutex newTilesMutex_;
+    std::map<int64_t, NewTile> newTiles_;  ///< since the last commit
+    int64_t newBytes_ = 0;
 };

@@ -6,6 +6,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
 #include "core/text/Format.h"
+#include "core/values/BaseDate.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
@@ -88,11 +89,15 @@ void VDDatabaseServerSource::getCachePaths() {
     if (!URLHelper::sharedInstance()->hasTileServer()) return;
     BaseArray* namesInUse = ask(cachePathsQuery)->allValues();
     BaseString* folder = tilesCacheFolderPath();
+    constexpr double longUnused = 86400;  // seconds; another program may have the others open
+    const auto isUnused = [](BaseString* path) {
+        return BaseDate::currentTime() - BaseFile::modificationTimeAtPath(path) > longUnused;
+    };
     // Task logs and their snapshots lie here too.
     for (auto* name : ItemsOf<BaseString>(StoragePaths::listFilesWithExtensions(folder, nullptr, {}))) {
         auto* cache = BaseString::matchWholeRegex(name, R"((tiles_[0-9a-f]{8}_[0-9]+\.db)(-journal)?)"_S);
-        if (cache && !namesInUse->containsObject(cache->objectAtIndex(1)))
-            BaseFile::deleteFile(folder->stringByAppendingPathComponent(name));
+        BaseString* path = folder->stringByAppendingPathComponent(name);
+        if (cache && !namesInUse->containsObject(cache->objectAtIndex(1)) && isUnused(path)) BaseFile::deleteFile(path);
     }
 }
 

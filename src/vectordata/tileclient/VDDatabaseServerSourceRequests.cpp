@@ -31,6 +31,7 @@ BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* bod
     BaseString* key = body ? formatted("%s|%s", url, body) : url;
     if (options_ & Replay && objectsAreEqual(key, task.requestKey)) return task.downloaded;
     task.requestKey = key;
+    cache_->endTransaction();
 
     BaseBuffer* answer = contact_.ask(url, body, task, [this] { return isHeldByOthers(); });
     if (options_ & Record) task.downloaded = answer;

@@ -320,7 +320,7 @@ TEST_F(ServerSource, LosesNothingOnAFullDiskAndGoesOnWhenThereIsRoom) {
     LoggedMessages log(LogLevel::Error);
     numberFrom("PRAGMA max_page_count = 1"_S);
     keep("away"_S, sydney);
-    ASSERT_TRUE(soon([&] { return log.count("cannot be stored") > 8; }));
+    ASSERT_TRUE(soon([&] { return log.count("cannot be saved") > 2; }));
     EXPECT_TRUE(reaches("away"_S, kVDDownloading));
     EXPECT_TRUE(has(zurich));
 
@@ -330,22 +330,23 @@ TEST_F(ServerSource, LosesNothingOnAFullDiskAndGoesOnWhenThereIsRoom) {
         EXPECT_EQ(cached(sydney, level), contentOf(idAt(sydney, level)));
 }
 
-TEST_F(ServerSource, FetchesAgainWhatARollbackHasTaken) {
+TEST_F(ServerSource, LetsOthersWriteWhileItWaitsForTheServer) {
     pace.commitDelay = pace.maintenanceInterval = 1000;
     server.setFault(pathOfTile(idAt(zurich)), Fault::Silence);
     keep("home"_S, zurich);
     ASSERT_TRUE(start());
     ASSERT_TRUE(soon([&] { return requests(pathOfTile(idAt(zurich))) == 1; }));
-    ASSERT_NE(cached(zurich, 0), "(none)");
-    numberFrom("ROLLBACK"_S);
-    server.setFault(pathOfTile(idAt(zurich)), Fault::None);
-    settle(source);
-    EXPECT_TRUE(reaches("home"_S, kVDDownloading));
+    ASSERT_NE(source->getTileChecksum(tileAt(zurich, 0))->view(), "-") << "it waits to be saved";
+    BaseAutoreleaseInstance pool;
+    // Under another name for the same file, this is a connection as another program has it.
+    SQLWrapper* other = SQLWrapper::open(str(folder.path("./0.db")), SQLMode::ReadWrite);
+    ASSERT_TRUE(other);
+    EXPECT_TRUE(other->executeQuery("UPDATE bake SET version=version"_S));
+    other->close();
 
-    keep("home"_S, zurich);
+    server.setFault(pathOfTile(idAt(zurich)), Fault::None);
     EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
     EXPECT_EQ(cached(zurich, 0), contentOf(idAt(zurich, 0)));
-    BaseAutoreleaseInstance pool;
     EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("0.db-journal")))) << "downloaded means saved";
 }
 
@@ -366,13 +367,31 @@ TEST_F(ServerSource, LeavesItsCacheToTheSourceThatReplacesIt) {
     for (const uint32_t id : {1, 2, 3}) EXPECT_TRUE(successor.tagTiles().contains(id) && successor.data(id)) << id;
 }
 
+TEST_F(ServerSource, SharesItsCacheWithAnotherProgram) {
+    BaseBuffer* bytes = BaseBuffer::bufferWithBytes("tile", 4);
+    // Under another name for the same file, a cache has a connection of its own.
+    TileCache ours(str(folder.path("0.db"))), theirs(str(folder.path("./0.db")));
+    ASSERT_TRUE(ours.open() && ours.saveMetadata(Dict(), "tag"_S) && theirs.open() && theirs.endTransaction());
+    ASSERT_TRUE(ours.store(1, "a"_S, bytes) && theirs.store(2, "b"_S, bytes));
+    EXPECT_TRUE(ours.commit());
+    EXPECT_TRUE(theirs.commit());
+    ASSERT_TRUE(ours.remove(1) && ours.endTransaction());
+    EXPECT_TRUE(theirs.store(3, "c"_S, bytes) && theirs.commit());
+    EXPECT_EQ(theirs.tagTiles().numbers(), (std::vector<uint32_t>{2, 3}));
+}
+
 TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {
     hasOwnNames = false;
     const std::string name = formatted("tiles_%.8s_0.db", BaseMD5::md5HexOfString(server.url()))->utf8();
     const std::string kept[] = {name, "tiles_0123abcd_5.csv", "tiles_0123abcd_5.csv.db", "notes.db"};
     const std::string deleted[] = {"tiles_0123abcd_5.db", "tiles_0123abcd_5.db-journal"};
+    const std::string ofAnotherProgram = folder.path("tiles_0123abcd_6.db");
     for (const auto& file : kept) BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
-    for (const auto& file : deleted) BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
+    for (const auto& file : deleted) {
+        BaseFile::writeStringToFile(str(folder.path(file)), "no database"_S);
+        platform::setFileTimes(folder.path(file), 1'000'000'000, 1'000'000'000);
+    }
+    BaseFile::writeStringToFile(str(ofAnotherProgram), "no database"_S);
     ASSERT_TRUE(start());
     settings.remove("VoskelTileServerURL"_S);
     Source::getCachePaths();
@@ -383,6 +402,7 @@ TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceH
     EXPECT_GT(BaseFile::fileSizeAtPath(str(folder.path(name))), 4096);
     for (const auto& file : kept) EXPECT_TRUE(BaseFile::fileExistsAtPath(str(folder.path(file)))) << file;
     for (const auto& file : deleted) EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path(file)))) << file;
+    EXPECT_TRUE(BaseFile::fileExistsAtPath(str(ofAnotherProgram))) << "it was written lately";
 }
 
 // Task logs
