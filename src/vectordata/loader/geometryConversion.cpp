@@ -109,8 +109,11 @@ std::vector<Area> areasOf(Geometries rings) {
         previousId = id;
         // Its corners may touch the outline.
         const VEVector3d middleOfEdge = (ring->pointAt(0) + ring->pointAt(1)).normalized();
-        const auto around = std::find_if(areas.begin() + static_cast<std::ptrdiff_t>(firstOfFeature), areas.end(),
-                                         [&](const Area& area) { return area.outline->containsPoint(middleOfEdge); });
+        const auto isAround = [&](const Area& area) {
+            return area.outline->containsPoint(middleOfEdge) && !area.outline->isEqual(ring);
+        };
+        const auto around =
+            std::find_if(areas.begin() + static_cast<std::ptrdiff_t>(firstOfFeature), areas.end(), isAround);
         if (around == areas.end())
             areas.push_back({ring, {}});
         else
