@@ -51,6 +51,7 @@ public:
             return nullptr;
         }
         if (isInRemarks_) return WeatherToken::create(kWeatherRemark, "RMK", str(group));
+        if (belongsToWordBefore(group)) return nullptr;
 
         WeatherToken* token = decode(group);
         if (!token) logInfo("Items could not be parsed %S", str(group));
@@ -60,6 +61,12 @@ public:
     }
 
 private:
+    /// In "QNH MNM 998 MAX 1010" and "2000FT WIND 24045KT" the numbers are no visibility, and no wind on the ground.
+    bool belongsToWordBefore(std::string_view group) {
+        const std::string before = std::exchange(previousGroup_, group);
+        return before == "MNM" || before == "MAX" || before == "WIND";
+    }
+
     WeatherToken* decode(std::string_view group) const {
         // A station with digits in its name isn't recognised, but none comes after the time.
         if (WeatherToken* station = hasStation_ || issued_ ? nullptr : decodeStationGroup(group)) return station;
@@ -74,6 +81,7 @@ private:
 
     const bool isForecast_;
     bool hasStation_ = false, isInRemarks_ = false;
+    std::string previousGroup_;
     Retained<BaseDate> issued_;
 };
 

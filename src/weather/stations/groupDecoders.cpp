@@ -221,7 +221,7 @@ WeatherToken* decodeValidityGroup(std::string_view group, BaseDate* reference) {
 
 WeatherToken* decodeTrendGroup(std::string_view group) {
     static constexpr Code trends[] = {
-        {"NOSIG", "No significant changes"}, {"BECMG", "Becoming"}, {"TEMPO", "Temporary"}};
+        {"NOSIG", "No significant changes"}, {"BECMG", "Becoming"}, {"TEMPO", "Temporary"}, {"INTER", "Temporary"}};
     GroupReader reader(group);
     if (reader.take("PROB")) {
         const int32_t percent = reader.number(1, 3).value_or(0);

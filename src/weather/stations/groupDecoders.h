@@ -11,7 +11,7 @@ WeatherToken* decodeStationGroup(std::string_view group);
 WeatherToken* decodeTimeGroup(std::string_view group);
 /// "1212/1318", in the month that brings its start nearest to the reference; null without one.
 WeatherToken* decodeValidityGroup(std::string_view group, BaseDate* reference);
-/// "NOSIG", "BECMG", "TEMPO", "PROB30"
+/// "NOSIG", "BECMG", "TEMPO", "PROB30", and "INTER", which some countries write for short temporary changes
 WeatherToken* decodeTrendGroup(std::string_view group);
 /// "+TSRA", "VCFG", "RESN", "WS020/24045KT". Of several codes of one family it names the first, which prevails,
 /// but hail wherever that stands.
