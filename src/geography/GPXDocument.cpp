@@ -2,15 +2,71 @@
 
 #include <tinyxml2.h>
 
-#include <memory>
-
 #include "core/io/BaseFile.h"
 #include "core/logging/log.h"
 #include "core/values/BaseDate.h"
+#include "core/values/BaseMutableBuffer.h"
 
 namespace {
 
 using Element = tinyxml2::XMLElement;
+
+// The text of the file. The parser reads UTF-8 alone
+
+enum class Encoding { UTF8, UTF16LittleEndian, UTF16BigEndian, Western };
+
+/// By the first bytes, else by the XML declaration.
+Encoding encodingOf(std::string_view bytes) {
+    using namespace std::string_view_literals;
+    if (bytes.starts_with("\xFF\xFE"sv) || bytes.starts_with("<\0"sv)) return Encoding::UTF16LittleEndian;
+    if (bytes.starts_with("\xFE\xFF"sv) || bytes.starts_with("\0<"sv)) return Encoding::UTF16BigEndian;
+    const std::string_view declaration = str(bytes.substr(0, bytes.find('>')))->lowercaseString()->view();
+    const auto names = [=](const char* encoding) { return declaration.find(encoding) != declaration.npos; };
+    return names("iso-8859-1\"") || names("iso-8859-1'") || names("windows-1252") ? Encoding::Western : Encoding::UTF8;
+}
+
+/// Files that call themselves ISO-8859-1 often have the further characters of Windows too.
+char16_t westernCharacter(uint8_t byte) {
+    static constexpr char16_t from0x80[] =
+        u"\u20AC\u0081\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152"
+        u"\u008D\u017D\u008F\u0090\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122"
+        u"\u0161\u203A\u0153\u009D\u017E\u0178";
+    return byte >= 0x80 && byte < 0xA0 ? from0x80[byte - 0x80] : byte;
+}
+
+BaseString* textFrom(std::string_view bytes) {
+    const Encoding encoding = encodingOf(bytes);
+    if (encoding == Encoding::UTF8) return str(bytes);
+    const auto byteAt = [=](std::size_t i) { return static_cast<uint8_t>(bytes[i]); };
+    std::u16string units;
+    if (encoding == Encoding::Western) {
+        for (std::size_t i = 0; i < bytes.size(); ++i) units += westernCharacter(byteAt(i));
+    } else {
+        const std::size_t high = encoding == Encoding::UTF16LittleEndian ? 1 : 0;
+        for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
+            units += static_cast<char16_t>(byteAt(i + high) << 8 | byteAt(i + 1 - high));
+        if (units.starts_with(u'\uFEFF')) units.erase(0, 1);
+    }
+    return BaseString::stringWithUTF16(units.data(), static_cast<int64_t>(units.size()));
+}
+
+/// Where the file's own elements are written with a prefix, as "gpx:rte", takes that away. Others keep theirs.
+void dropPrefix(Element* element, std::string_view prefix) {
+    if (std::string_view(element->Name()).starts_with(prefix)) element->SetName(element->Name() + prefix.size(), true);
+    for (Element* child = element->FirstChildElement(); child; child = child->NextSiblingElement())
+        dropPrefix(child, prefix);
+}
+
+/// Null for a document of another kind.
+const Element* gpxElementOf(tinyxml2::XMLDocument& document) {
+    if (Element* const root = document.RootElement()) {
+        const std::string_view name = root->Name();
+        if (name.ends_with(":gpx")) dropPrefix(root, std::string(name.substr(0, name.size() - 3)));
+    }
+    return document.FirstChildElement("gpx");
+}
+
+// What it says
 
 /// The part of the result that an element fills: a dictionary, and the keys that lead from there to the one that takes
 /// the element's names. These dictionaries come into being with their first value.
@@ -158,10 +214,12 @@ BaseDictionary* GPXDocument::dictionaryFromFile(BaseString* path) {
 
 bool GPXDocument::loadFromFile(BaseString* path) {
     dictionary_ = makeRetained<BaseDictionary>();
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenUTF8(path->utf8(), "rb"), std::fclose);
+    const BaseBuffer* const file = BaseFile::contentsAtPath(path);
+    if (!file) return false;
+    const BaseString* const text = textFrom(file->view());
     tinyxml2::XMLDocument document(true, tinyxml2::PRESERVE_WHITESPACE);
-    if (!file || document.LoadFile(file.get()) != tinyxml2::XML_SUCCESS) return false;
-    const Element* const gpx = document.FirstChildElement("gpx");
+    if (document.Parse(text->utf8(), text->length()) != tinyxml2::XML_SUCCESS) return false;
+    const Element* const gpx = gpxElementOf(document);
     if (!gpx) return false;
 
     const Section section(dictionary_);

@@ -93,6 +93,28 @@ TEST(GPXDocument, TakesAnIncompleteDocument) {
     }
 }
 
+TEST(GPXDocument, ReadsOtherEncodingsAndPrefixes) {
+    const auto inUTF16 = [](std::u16string_view text, bool isBigEndian) {
+        std::string bytes;
+        for (const char16_t unit : text) {
+            const char high = static_cast<char>(unit >> 8), low = static_cast<char>(unit & 0xFF);
+            bytes.append({isBigEndian ? high : low, isBigEndian ? low : high});
+        }
+        return bytes;
+    };
+    const std::u16string_view wide =
+        u"<?xml version='1.0' encoding='UTF-16'?><gpx><rte><name>Z\u00FCrich \U0001F6E9</name></rte></gpx>";
+    const std::pair<std::string, const char*> cases[] = {
+        {inUTF16(u"\uFEFF" + std::u16string(wide), false), "Zürich 🛩"},
+        {inUTF16(u"\uFEFF" + std::u16string(wide), true), "Zürich 🛩"},
+        {inUTF16(wide, false), "Zürich 🛩"},
+        {"<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?><gpx><rte><name>Z\xFCrich \x96 G\xE4u</name></rte></gpx>",
+         "Zürich – Gäu"},
+        {"<g:gpx xmlns:g='x'><g:rte><g:name>Gäu</g:name></g:rte></g:gpx>", "Gäu"},
+    };
+    for (const auto& [bytes, name] : cases) EXPECT_EQ(textAt(read(bytes), "routes.0.name"), name);
+}
+
 TEST(GPXDocument, RefusesWhatIsNoGPX) {
     for (const char* text : {"", "<kml/>", "<gpx version='1.1'>", "\x89PNG"}) EXPECT_FALSE(read(text)) << text;
     EXPECT_FALSE(GPXDocument::dictionaryFromFile("/nowhere/flight.gpx"_S));
