@@ -129,11 +129,9 @@ void VectorDatabaseWriter::addPointTable(BaseString* name, LiteralString message
 
 void VectorDatabaseWriter::addPoint(const BaseGeoPoint& position, ProtobufMessage* attributes) {
     BaseAutoreleaseInstance pool;
-    BaseString* insertion = formatted("INSERT OR IGNORE INTO %S VALUES(?, ?)", table.get());
-    BaseBuffer* blob = blobOf(attributes);
-    int32_t inserted = 0;
-    for (uint64_t id = position.toCartesian().toCubic(anyFace).mortonID(); !inserted; ++id)
-        database->executeQuery(insertion, id, blob, SQLChangedRows{&inserted});
+    uint64_t id = position.toCartesian().toCubic(anyFace).mortonID();
+    while (!takenPlaces.insert(id).second) ++id;
+    database->executeQuery(formatted("INSERT INTO %S VALUES(?, ?)", table.get()), id, blobOf(attributes));
 }
 
 // Areas

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -37,7 +38,7 @@ public:
     void addCompressedTile(uint64_t packedId, BaseBuffer* blob);
 
     void addPointTable(BaseString* name, LiteralString messageClass, BaseDictionary* metadata = nullptr);
-    /// A point whose place is taken moves on by a centimetre.
+    /// A point whose place is taken, in whichever table, moves on by a centimetre: its row number names it alone.
     void addPoint(const BaseGeoPoint& position, ProtobufMessage* attributes);
 
     /// Of "VectorTile.Feature" messages whose attributes are of one class.
@@ -62,5 +63,6 @@ private:
     const std::string path;
     Retained<SQLWrapper> database;  ///< null when finished
     Retained<BaseString> table;     ///< quoted
+    std::set<uint64_t> takenPlaces;
     CompressionCode compression = NoCompression;
 };

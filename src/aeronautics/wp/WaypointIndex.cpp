@@ -7,6 +7,12 @@ namespace {
 int32_t bandOf(double latitude) { return static_cast<int32_t>(std::floor(latitude)); }
 std::size_t hashOf(std::string_view identifier) { return std::hash<std::string_view>()(identifier); }
 
+std::vector<int64_t> withoutRepetitions(std::vector<int64_t> rows) {
+    std::ranges::sort(rows);
+    rows.erase(std::ranges::unique(rows).begin(), rows.end());
+    return rows;
+}
+
 }  // namespace
 
 std::vector<SearchBox> SearchBox::around(const BaseGeoPoint& centre, double radius) {
@@ -44,7 +50,7 @@ std::vector<int64_t> WaypointIndex::rowsIn(const SearchBox& box) {
         for (; place != places_.end() && place->band == band && place->longitude <= box.east; ++place)
             if (place->latitude >= box.south && place->latitude <= box.north) rows.push_back(place->row);
     }
-    return rows;
+    return withoutRepetitions(std::move(rows));
 }
 
 std::vector<int64_t> WaypointIndex::rowsNamed(std::string_view identifier) {
@@ -53,5 +59,5 @@ std::vector<int64_t> WaypointIndex::rowsNamed(std::string_view identifier) {
     std::vector<int64_t> rows;
     for (const Name& name : std::ranges::equal_range(names_, hashOf(identifier), {}, &Name::hash))
         rows.push_back(name.row);
-    return rows;
+    return withoutRepetitions(std::move(rows));
 }

@@ -27,6 +27,7 @@ public:
     /// For that function alone.
     void add(int64_t row, const BaseGeoPoint& position, std::string_view identifier);
 
+    // Each row once, however often it was added.
     std::vector<int64_t> rowsIn(const SearchBox& box);
     std::vector<int64_t> rowsNamed(std::string_view identifier);
 

@@ -86,21 +86,26 @@ void WaypointsDatabase::openSources() {
     if (!builtIn && !embedded_)
         embedded_ =
             openLoader(orEmpty(StoragePaths::filePathFromResources("waypoints.vtdb"_S)), VEDataKind::kBuiltinWaypoint);
-    const Retained<WaypointsLoaderUserDatabase> user =
-        user_ ? user_.get() : WaypointsLoaderUserDatabase::openUserDatabase();
 
     const std::lock_guard lock(mutex_);
     builtIn_ = builtIn ? builtIn : embedded_;
     cloud_ = std::move(cloud);
-    user_ = user;
+}
+
+Retained<WaypointsLoaderUserDatabase> WaypointsDatabase::userLoader() {
+    const std::lock_guard onlyOne(openingUser_);
+    if (!user_) user_ = WaypointsLoaderUserDatabase::openUserDatabase();
+    return user_;
 }
 
 WaypointsDatabase::Loaders WaypointsDatabase::loadersOf(uint32_t sources) {
+    Retained<WaypointsLoaderUserDatabase> user;
+    if (sources & User) user = userLoader();
     const std::lock_guard lock(mutex_);
     Loaders loaders;
     if (sources & BuiltIn && builtIn_) loaders.push_back(builtIn_);
     if (sources & Cloud) loaders.insert(loaders.end(), cloud_.begin(), cloud_.end());
-    if (sources & User && user_) loaders.emplace_back(user_);
+    if (user) loaders.emplace_back(user);
     return loaders;
 }
 
@@ -149,7 +154,9 @@ BaseDictionary* WaypointsDatabase::findWaypointNear(BaseString* identifier, cons
 
 BaseDictionary* WaypointsDatabase::addDetails(BaseDictionary* record, uint32_t sources) {
     auto* detailed = static_cast<BaseDictionary*>(orEmpty(record)->copy(ShareValues));
-    for (const auto& loader : loadersOf(sources)) {
+    Loaders loaders = loadersOf(sources);
+    std::ranges::stable_partition(loaders, [=](const auto& loader) { return loader->isSourceOf(detailed); });
+    for (const auto& loader : loaders) {
         BaseDictionary* details = loader->details(detailed);
         detailed->addEntriesFromDictionary(details);
         if (details->count() > 0) break;
@@ -158,8 +165,8 @@ BaseDictionary* WaypointsDatabase::addDetails(BaseDictionary* record, uint32_t s
 }
 
 BaseString* WaypointsDatabase::customCategoryName(int32_t index) {
-    const Loaders user = loadersOf(User);
-    return user.empty() ? nullptr : static_cast<WaypointsLoaderUserDatabase*>(user[0].get())->customCategoryName(index);
+    const Retained<WaypointsLoaderUserDatabase> user = userLoader();
+    return user ? user->customCategoryName(index) : nullptr;
 }
 
 BaseDictionary* WaypointsDatabase::payloadForFeature(uint8_t loaderType, uint64_t mortonId) {

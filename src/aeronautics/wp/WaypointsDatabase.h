@@ -35,7 +35,8 @@ public:
                             BaseString* country = nullptr, uint32_t typeFilter = 0, BaseArray* typeList = nullptr);
     /// The nearest with that identifier within the radius, with all that is known of it; null for none.
     BaseDictionary* findWaypointNear(BaseString* identifier, const BaseGeoPoint& location, double radius);
-    /// A copy with the "runways" and "frequencies" of the first source that has any.
+    /// A copy with the "runways" and "frequencies" of the record's own source, or else of the first that has any for a
+    /// field at that place.
     BaseDictionary* addDetails(BaseDictionary* record, uint32_t sources = AllSources);
     BaseString* customCategoryName(int32_t index);  ///< null for none
     BaseDictionary* payloadForFeature(uint8_t loaderType, uint64_t mortonId) override;
@@ -57,6 +58,8 @@ private:
 
     void openSources();
     Loaders loadersOf(uint32_t sources);
+    /// Opens the user's file, until that succeeds; null as long as it doesn't.
+    Retained<WaypointsLoaderUserDatabase> userLoader();
     Filters filters();
     WaypointTypes wantedTypes(uint32_t typeFilter, BaseArray* typeList);
     void applyRunwayFilter(WaypointRecords* records);
@@ -65,9 +68,10 @@ private:
     const Retained<CloudFoldersManager> folders_;
     std::mutex opening_;                          ///< so that the later of two reloads counts
     Retained<WaypointsLoaderAbstract> embedded_;  ///< under `opening_`
+    std::mutex openingUser_;
+    Retained<WaypointsLoaderUserDatabase> user_;  ///< under `openingUser_`
     std::mutex mutex_;                            ///< of all below
     Retained<WaypointsLoaderAbstract> builtIn_;
     Loaders cloud_;
-    Retained<WaypointsLoaderUserDatabase> user_;
     Filters filters_;
 };

@@ -30,16 +30,16 @@ WaypointRecords* Loader::waypointsAround(const BaseGeoPoint& location, double ra
     for (const SearchBox& box : SearchBox::around(location, radius)) {
         for (const int64_t row : rowsIn(box)) {
             BaseAutoreleaseInstance pool;
-            BaseDictionary* record = recordInRow(row);
-            if (!record || !isWanted(record, types)) continue;
-            const BaseGeoPoint position = locationOfRecord(record);
-            const double distance = GeoCalculus::distanceBetween(location, position);
-            if (!(distance < radius)) continue;
-            record->setPointForKeys(position, "waypoint_longitude"_S, "waypoint_latitude"_S);
-            record->setDoubleForKey(distance, "current_distance"_S, unitKind::Distance);
-            if (typeOfRecord(record) == Waypoint_Type::Airport)
-                record->setObjectForKey(record->intForKey("main_runway_orientation"_S), "runwayAngle"_S);
-            records->addObject(record);
+            for (BaseDictionary* record : *recordsInRow(row)) {
+                const BaseGeoPoint position = locationOfRecord(record);
+                const double distance = GeoCalculus::distanceBetween(location, position);
+                if (!isWanted(record, types) || !(distance < radius)) continue;
+                record->setPointForKeys(position, "waypoint_longitude"_S, "waypoint_latitude"_S);
+                record->setDoubleForKey(distance, "current_distance"_S, unitKind::Distance);
+                if (typeOfRecord(record) == Waypoint_Type::Airport)
+                    record->setObjectForKey(record->intForKey("main_runway_orientation"_S), "runwayAngle"_S);
+                records->addObject(record);
+            }
         }
     }
     return records;
@@ -73,6 +73,11 @@ BaseDictionary* Loader::payloadForFeature(uint8_t loaderType, uint64_t mortonId)
     payload->setObjectForKey("waypoints"_S, "payloadType"_S);
     payload->addEntriesFromDictionary(details(payload));
     return payload;
+}
+
+bool Loader::isAtPlaceOf(BaseDictionary* record, const BaseGeoPoint& position) {
+    constexpr double sameField = 10000;  // metres
+    return !(GeoCalculus::distanceBetween(locationOfRecord(record), position) > sameField);
 }
 
 WaypointRecords* Loader::keepWanted(WaypointRecords* records, const WaypointTypes& types) {

@@ -44,7 +44,9 @@ public:
     /// With one word: the start of the identifier, or a part of the name. With two: one for each, in either order.
     virtual WaypointRecords* searchIdentifierAndName(BaseString* first, BaseString* second) = 0;
 
-    // What this file has under the identifier of a record, which may be another file's. Null for none.
+    bool isSourceOf(BaseDictionary* record) const { return record->intForKey("wp_source"_S) == sourceNumber; }
+    // What this file has for the field of a record, which may be another file's: under the same identifier, and at the
+    // same place. Null for none.
     virtual WaypointRecords* runways(BaseDictionary* record) = 0;
     virtual WaypointRecords* frequencies(BaseDictionary* record) = 0;
     /// "runways" and "frequencies", where there are any.
@@ -69,9 +71,13 @@ protected:
     virtual std::vector<int64_t> rowsNamed(BaseString* identifier) {
         return index_.rowsNamed(orEmpty(identifier)->view());
     }
-    // Null where there is none.
-    virtual BaseDictionary* recordInRow(int64_t row) = 0;
-    virtual BaseDictionary* wholeRecordAt(uint64_t mortonId) = 0;
+    /// More than one where several tables have that row.
+    virtual WaypointRecords* recordsInRow(int64_t row) = 0;
+    virtual BaseDictionary* wholeRecordAt(uint64_t mortonId) = 0;  ///< null where there is none
+
+    /// Whether a field there is that of the record. Identifiers of small fields recur around the world, and one of the
+    /// user's may be any word.
+    static bool isAtPlaceOf(BaseDictionary* record, const BaseGeoPoint& position);
 
     static WaypointRecords* keepWanted(WaypointRecords* records, const WaypointTypes& types);
     /// Runs of letters, digits and characters beyond ASCII.

@@ -80,8 +80,8 @@ bool Loader::fillIndex(WaypointIndex& index) {
     return row.isAtEnd;
 }
 
-BaseDictionary* Loader::recordInRow(int64_t row) {
-    return select(formatted("SELECT %S FROM waypoints WHERE id=?;", columnList()), row)->lastObject();
+WaypointRecords* Loader::recordsInRow(int64_t row) {
+    return select(formatted("SELECT %S FROM waypoints WHERE id=?;", columnList()), row);
 }
 
 BaseDictionary* Loader::wholeRecordAt(uint64_t mortonId) {
@@ -186,7 +186,15 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
     return rows;
 }
 
+bool Loader::knowsFieldOf(BaseDictionary* record) {
+    if (isSourceOf(record)) return true;
+    for (BaseDictionary* field : *recordsNamed(record->stringForKey("waypoint_id"_S), nullptr))
+        if (isAtPlaceOf(record, locationOfRecord(field))) return true;
+    return false;
+}
+
 WaypointRecords* Loader::detailsIn(BaseString* table, BaseDictionary* record) {
+    if (!knowsFieldOf(record)) return nullptr;
     WaypointRecords* rows = rowsOfField(table, record->stringForKey("waypoint_id"_S));
     for (BaseDictionary* row : *rows) row->removeObjectForKey("waypoint_id"_S);
     return rows->count() > 0 ? convertAll(rows) : nullptr;

@@ -40,11 +40,12 @@ protected:
 
 private:
     bool fillIndex(WaypointIndex& index) override;
-    BaseDictionary* recordInRow(int64_t row) override;
+    WaypointRecords* recordsInRow(int64_t row) override;
     BaseDictionary* wholeRecordAt(uint64_t mortonId) override;
 
     WaypointRecords* recordsNextTo(uint64_t mortonId);
     WaypointRecords* recordsNamed(BaseString* identifier, BaseString* country);
+    bool knowsFieldOf(BaseDictionary* record);
     WaypointRecords* detailsIn(BaseString* table, BaseDictionary* record);
     /// Of a table's rows, by the identifier of their field.
     WaypointIndex indexOfDetails(BaseString* table);

@@ -84,8 +84,10 @@ void Loader::openPresentFile() {
 }
 
 BaseString* Loader::columnList() {
-    return "id, waypoint_id, waypoint_name, waypoint_type, waypoint_longitude, waypoint_latitude, waypoint_elevation, "
-           "main_runway_orientation, weight, custom, user_tag"_S;
+    return formatted(
+        "id, waypoint_id, waypoint_name, waypoint_type, waypoint_longitude, waypoint_latitude, waypoint_elevation, "
+        "main_runway_orientation, weight, custom, user_tag, %d as wp_source",
+        sourceNumber);
 }
 
 WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) {

@@ -7,7 +7,6 @@
 #include "core/sql/SQLCursor.h"
 #include "core/values/BaseDate.h"
 #include "core/values/Units.h"
-#include "geography/geodesy/GeoCalculus.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/database/decompression.h"
@@ -99,17 +98,21 @@ bool Loader::fillIndex(WaypointIndex& index) {
     });
 }
 
-Aero::Waypoint* Loader::waypointInRow(int64_t row) {
+std::vector<Aero::Waypoint*> Loader::waypointsInRow(int64_t row) {
     SQLWrapper* file = database();
-    BaseBuffer* blob = nullptr;
-    for (const Table& table : tables_)
-        if (file && file->executeQuery(table.oneRow, row, &blob)) return table.decode(blob);
-    return nullptr;
+    std::vector<Aero::Waypoint*> waypoints;
+    for (const Table& table : tables_) {
+        BaseBuffer* blob = nullptr;
+        if (!file || !file->executeQuery(table.oneRow, row, &blob)) continue;
+        if (Aero::Waypoint* waypoint = table.decode(blob)) waypoints.push_back(waypoint);
+    }
+    return waypoints;
 }
 
-BaseDictionary* Loader::recordInRow(int64_t row) {
-    Aero::Waypoint* waypoint = waypointInRow(row);
-    return waypoint ? recordOf(row, waypoint) : nullptr;
+WaypointRecords* Loader::recordsInRow(int64_t row) {
+    auto* records = make<WaypointRecords>();
+    for (Aero::Waypoint* waypoint : waypointsInRow(row)) records->addObject(recordOf(row, waypoint));
+    return records;
 }
 
 BaseDictionary* Loader::recordOf(int64_t row, Aero::Waypoint* waypoint) const {
@@ -144,8 +147,8 @@ WaypointRecords* Loader::searchText(BaseString* text, uint32_t searchFlags, Base
     };
     if (!byWords && columns == std::vector{"waypoint_id"_S}) {
         for (const int64_t row : rowsNamed(text))
-            if (BaseDictionary* record = recordInRow(row); record && fits(record->stringForKey("waypoint_id"_S, ""_S)))
-                records->addObject(record);
+            for (BaseDictionary* record : *recordsInRow(row))
+                if (fits(record->stringForKey("waypoint_id"_S, ""_S))) records->addObject(record);
     } else {
         records = recordsPassing([&](Aero::Waypoint* waypoint) {
             return std::ranges::any_of(columns, [&](BaseString* column) { return fits(textIn(column, waypoint)); });
@@ -167,15 +170,13 @@ WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* 
 // Details
 
 Aero::Waypoint* Loader::fieldOf(BaseDictionary* record) {
-    // Identifiers of small fields recur around the world, and one of the user's may be any word.
-    constexpr double sameField = 10000;  // metres
     BaseString* identifier = record->stringForKey("waypoint_id"_S);
     for (const int64_t row : rowsNamed(identifier)) {
-        if (GeoCalculus::distanceBetween(locationOfRecord(record), positionOfRow(row)) > sameField) continue;
-        Aero::Waypoint* waypoint = waypointInRow(row);
-        if (waypoint && objectsAreEqual(waypoint->idtext, identifier) &&
-            isLandingSiteType(Waypoint_Type{static_cast<int32_t>(waypoint->type)}))
-            return waypoint;
+        if (!isAtPlaceOf(record, positionOfRow(row))) continue;
+        for (Aero::Waypoint* waypoint : waypointsInRow(row))
+            if (objectsAreEqual(waypoint->idtext, identifier) &&
+                isLandingSiteType(Waypoint_Type{static_cast<int32_t>(waypoint->type)}))
+                return waypoint;
     }
     return nullptr;
 }

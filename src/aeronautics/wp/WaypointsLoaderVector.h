@@ -40,13 +40,16 @@ private:
     using Test = std::function<bool(Aero::Waypoint*)>;
 
     bool fillIndex(WaypointIndex& index) override;
-    BaseDictionary* recordInRow(int64_t row) override;
-    BaseDictionary* wholeRecordAt(uint64_t mortonId) override { return recordInRow(static_cast<int64_t>(mortonId)); }
+    WaypointRecords* recordsInRow(int64_t row) override;
+    BaseDictionary* wholeRecordAt(uint64_t mortonId) override {
+        return recordsInRow(static_cast<int64_t>(mortonId))->objectAtIndex(0);
+    }
 
     /// False when an error kept it from some rows.
     bool forEachWaypoint(const std::function<void(int64_t row, Aero::Waypoint*)>& visit);
     WaypointRecords* recordsPassing(const Test& test);
-    Aero::Waypoint* waypointInRow(int64_t row);
+    /// One for each table that has the row.
+    std::vector<Aero::Waypoint*> waypointsInRow(int64_t row);
     /// The waypoint that a record of any file stands for.
     Aero::Waypoint* fieldOf(BaseDictionary* record);
     BaseDictionary* recordOf(int64_t row, Aero::Waypoint* waypoint) const;

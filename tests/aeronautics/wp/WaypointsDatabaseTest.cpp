@@ -14,7 +14,9 @@
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/killWhileWriting.h"
+#include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VEDataKind.h"
+#include "writer/VectorDatabaseWriter.h"
 
 using Database = WaypointsDatabase;
 using enum Waypoint_Type;
@@ -158,6 +160,23 @@ TEST_P(Waypoints, AReloadPassesOverBadFilesAndLetsItsListenersAsk) {
     EXPECT_EQ(log.count("An error occured while loading"), 1);
 }
 
+TEST_P(Waypoints, HaveNoDetailsOfANamesakeFarAway) {
+    BaseString* path = str(folder.path("namesakes.db"));
+    plainFile(path,
+              "INSERT INTO waypoints(waypoint_id, waypoint_type, waypoint_longitude, waypoint_latitude, "
+              "main_runway_orientation) VALUES ('PAVED', 1, 8, 47, 10), ('VAGUE', 1, 179.96, 5, 10);"
+              "INSERT INTO runways(waypoint_id, len_ft) VALUES ('VAGUE', 100);");
+    groupFiles->paths->addObject(path);
+    database->reloadSources();
+    const auto detailsAt = [&](BaseString* identifier, BaseGeoPoint place) {
+        return orEmpty(database->findWaypointNear(identifier, place, 250))->arrayForKey("runways"_S);
+    };
+    EXPECT_EQ(detailsAt("PAVED"_S, {8, 47})->count(), 0u);
+    EXPECT_EQ(detailsAt("PAVED"_S, {-179.98, 5})->count(), 1u);
+    database->setRunwaysFilter(3, false, false);
+    EXPECT_EQ(identifiers(database->getWaypointsAround({8, 47}, 5000, Database::AllSources, Database::ByRunways)), "");
+}
+
 TEST(PlainWaypointFile, ListsCountriesAreasAndPairsOfWords) {
     const TemporaryFolder folder;
     BaseAutoreleaseInstance pool;
@@ -202,6 +221,35 @@ TEST(BuiltInWaypoints, AreFoundByIdentifierAndNameButNotByCountry) {
     EXPECT_EQ(identifiers(loader->searchText("EGLL"_S, 0, "FR"_S, {})), "");
     EXPECT_EQ(identifiers(loader->waypointsOfCountry("FR"_S, nullptr, {})), "");
     EXPECT_NE(loader->bakeTimestamp(), nullptr);
+}
+
+TEST(VectorWaypointFile, TellsTwoAtOnePlaceApart) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    ensureAeroMessagesRegistered();
+    for (const bool sharesRows : {false, true}) {
+        VectorDatabaseWriter writer(folder.path("fields.vtdb"));
+        for (const char* name : {"NK07", "5NY7"}) {
+            auto* field = make<Aero::Waypoint>();
+            field->idtext = str(name);
+            writer.addPointTable(str(name), Aero::Waypoint::className);
+            writer.addPoint({-73.5, 42.5}, field);
+        }
+        // As older files do
+        if (sharesRows) writer.connection()->executeQuery("UPDATE \"5NY7\" SET id = (SELECT id FROM NK07)"_S);
+        writer.finish();
+        auto* loader = make<WaypointsLoaderVector>();
+        ASSERT_TRUE(loader->open(str(folder.path("fields.vtdb"))));
+        EXPECT_EQ(loader->waypointsAround({-73.5, 42.5}, 10, {})->count(), 2u);
+        for (const char* name : {"NK07", "5NY7"}) {
+            WaypointRecords* found = loader->searchText(str(name), 0, nullptr, {});
+            ASSERT_EQ(identifiers(found), name);
+            if (sharesRows) continue;  // nothing tells which of them was tapped
+            const auto id = static_cast<uint64_t>(found->objectAtIndex(0)->longLongForKey("id"_S));
+            BaseDictionary* tapped = loader->payloadForFeature(static_cast<uint8_t>(VEDataKind::kBuiltinWaypoint), id);
+            EXPECT_STREQ(orEmpty(tapped)->stringForKey("waypoint_id"_S, ""_S)->utf8(), name);
+        }
+    }
 }
 
 TEST(BuiltInWaypoints, KnowZurichWithItsRunways) {
@@ -262,6 +310,23 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     NotificationCenter::notify("kCustomAirspacesUpdated"_S);
     EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
     EXPECT_EQ(loader->searchText("NEW"_S, 0, nullptr, {})->count(), 1u);
+}
+
+TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {
+    const TemporaryFolder folder;
+    StoragePaths::setPathForKey(str(folder.path("user")), "vsk_sp_path_key_user_waypoints"_S);
+    {
+        BaseAutoreleaseInstance untilItIsClosed;
+        plainFile(userWaypointDatabasePath(), "INSERT INTO waypoints(waypoint_id) VALUES ('HOME')");
+    }
+    BaseAutoreleaseInstance pool;
+    SQLWrapper* otherProgram = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::Unshared);
+    otherProgram->executeQuery("BEGIN EXCLUSIVE"_S);
+    const auto database = makeRetained<Database>(make<GroupFiles>());
+    EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "");
+    otherProgram->executeQuery("COMMIT"_S);
+    EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "HOME");
+    StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S);
 }
 
 TEST(UserWaypointFile, KeepsWhatWasStoredThroughAKill) {
