@@ -20,6 +20,11 @@ const Rhythm& rhythmOf(SensorGroup group) {
 
 }  // namespace
 
+SensorsManagerHardwareDevices::SensorsManagerHardwareDevices(SensorAdapters all)
+    : Object(std::move(all)), newcomer_(makeRetained<Vehicle>()) {}
+
+SensorsManagerHardwareDevices::~SensorsManagerHardwareDevices() = default;
+
 void SensorsManagerHardwareDevices::update(Vehicle* vehicle, double now) {
     for (const SensorGroup group : allSensorGroups) {
         Supply& supply = supplyOf(group);
@@ -34,12 +39,21 @@ void SensorsManagerHardwareDevices::update(Vehicle* vehicle, double now) {
 void SensorsManagerHardwareDevices::poll(SensorGroup group, Vehicle* vehicle, double now) {
     Supply& supply = supplyOf(group);
     SensorAdapter* const previous = std::exchange(supply.adapter, nullptr);
-    auto* before = static_cast<BaseDictionary*>(vehicle->getValues()->copy(ShareValues));
-    const auto serving =
-        std::ranges::find_if(adapters, [&](const auto& adapter) { return adapter->writePendingGroup(group, vehicle); });
-    if (serving == adapters.end()) return;
-    supply = {serving->get(), now};
-    if (supply.adapter != previous) vehicle->clearGroup(group, before);
+    newcomer_->setMagneticDeclinationManager(vehicle->getMagneticDeclinationManager());
+    for (const auto& adapter : adapters) {
+        const bool isNew = adapter != previous;
+        if (isNew) newcomer_->clearGroup(group);
+        Vehicle* target = isNew ? newcomer_.get() : vehicle;
+        if (!adapter->writePendingGroup(group, target)) continue;
+        if (group == SensorGroup::Location && !target->getLocationWithAccuracy().isValid()) {
+            if (!supply.adapter) supply = {adapter, now};  // unless another knows the position
+            continue;
+        }
+        if (isNew) vehicle->replaceGroup(group, newcomer_);
+        supply = {adapter, now};
+        return;
+    }
+    if (supply.adapter && supply.adapter != previous) vehicle->clearGroup(group);
 }
 
 BaseDictionary* SensorsManagerHardwareDevices::getSources() {

@@ -5,10 +5,11 @@
 #include "sensors/SensorsManagerAbstract.h"
 
 /// For real devices: each group of values comes from the first connected adapter that has it, and is cleared when there
-/// is none for some seconds.
+/// is none for some seconds. The position comes from the first that knows it.
 class SensorsManagerHardwareDevices final : public Object<"SensorsManagerHardwareDevices", SensorsManagerAbstract> {
 public:
-    explicit SensorsManagerHardwareDevices(SensorAdapters adapters) : Object(std::move(adapters)) {}
+    explicit SensorsManagerHardwareDevices(SensorAdapters adapters);
+    ~SensorsManagerHardwareDevices() override;
     BaseDictionary* getSources() override;
 
 private:
@@ -22,6 +23,8 @@ private:
     Supply& supplyOf(SensorGroup group) { return supplies_[static_cast<std::size_t>(group)]; }
 
     std::array<Supply, std::size(allSensorGroups)> supplies_;
+    /// Takes what an adapter writes that doesn't serve yet.
+    const Retained<Vehicle> newcomer_;
 };
 
 /// For a simulator: all connected adapters write. Stops when the last one has gone off.

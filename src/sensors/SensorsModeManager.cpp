@@ -87,6 +87,7 @@ void SensorsModeManager::setMode(Mode mode, bool storeAsDefault, BaseDictionary*
     if (mode == mode_ && !data) return;
     if (manager_) manager_->stop();
     vehicle_->clearValues();
+    if (mode_ == Mode::Simulation || mode_ == Mode::TrackingReplay) vehicle_->forgetLastLocation();
     SensorsManagerAbstract* manager = managerFor(mode, orEmpty(data));
     manager_ = manager;
     mode_ = mode;
@@ -117,7 +118,7 @@ SensorsManagerAbstract* SensorsModeManager::managerFor(Mode mode, BaseDictionary
 void SensorsModeManager::checkStandstill() {
     constexpr double walkingSpeed = 1.5, patience = 600;  // metres a second, seconds
     const double now = BaseDate::currentTime();
-    if (!isInBackground_ || vehicle_->getSpeed() > walkingSpeed || now < lastMovement_) lastMovement_ = now;
+    if (!isInBackground_ || vehicle_->getGroundSpeed() > walkingSpeed || now < lastMovement_) lastMovement_ = now;
     if (now - lastMovement_ <= patience) return;
     logWarning("No movement detected and timeout value elapsed, stopping location updates");
     lastMovement_ = now;

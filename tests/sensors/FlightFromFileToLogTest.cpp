@@ -22,6 +22,7 @@ constexpr BaseString* plan = R"(<?xml version="1.0" encoding="UTF-8"?>
 </gpx>)"_S;
 
 constexpr BaseGeoPoint bern{7.4988, 46.9127}, bridge{7.62, 47.06}, grenchen{7.4172, 47.1816}, biel{7.29, 47.0892};
+constexpr BaseGeoPoint geneva{6.109, 46.238}, berlin{13.51, 52.36};
 constexpr double cruiseSpeed = 50, secondsBetweenFixes = 24;
 
 class FlightFromFileToLog : public testing::Test {
@@ -37,17 +38,27 @@ protected:
             });
     }
 
-    /// From the stand at the first point to that at the last. Checks the log against what was really flown.
+    /// Somebody looks at another flight for a minute, which lands at that place and stays there.
+    void watch(SensorManagerMode mode, const BaseGeoPoint& place) {
+        SensorsModeManager::sharedInstance()->setMode(mode);
+        for (const double speed : {50, 0}) flight.arriveAfter(30, {.position = place, .speed = speed});
+        SensorsModeManager::sharedInstance()->setMode(SensorManagerMode::HardwareDevices);
+    }
+
+    /// From the stand at the first point to that at the last, in a wind that would carry an aircraft. Checks the log
+    /// against what was really flown, whatever is watched meanwhile.
     void fly(std::initializer_list<BaseGeoPoint> track, const char* departure, const char* arrival) {
         BaseGeoPoint here = *track.begin();
         const auto onGround = [&](double seconds, double speed) {
-            flight.arriveAfter(seconds, {.position = here, .speed = speed, .altitude = 450, .ground = 450});
+            flight.arriveAfter(seconds,
+                               {.position = here, .speed = speed, .altitude = 450, .ground = 450, .airspeed = 16});
             return flight.clock.now();
         };
         onGround(600, 0);
         const double blockOff = onGround(60, 4), takeOff = onGround(300, 25);
         double flown = 0;
         for (const BaseGeoPoint& target : track) {
+            if (&target == track.end() - 1) watch(SensorManagerMode::Simulation, berlin);
             for (double toGo; (toGo = ellipsoidDistance(here, target)) > 50;) {
                 const double step = std::min(toGo, cruiseSpeed * secondsBetweenFixes),
                              course = initialCourse(here, target);
@@ -59,7 +70,8 @@ protected:
             }
         }
         const double landing = onGround(20, 10), blockOn = onGround(120, 0);
-        onGround(60, 0);
+        watch(SensorManagerMode::TrackingReplay, geneva);
+        watch(SensorManagerMode::TrackingReplay, geneva);
         onGround(60, 0);
 
         const FlightValues* log = GPSEventsController::sharedInstance()->flightValues;

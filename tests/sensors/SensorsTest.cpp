@@ -87,8 +87,8 @@ TEST_F(Sensors, InstrumentsShowTheHeadingUntilTheAircraftRolls) {
 
 TEST_F(Sensors, TheNextDeviceTakesOverWithoutTheValuesOfTheLast) {
     auto *first = make<ScriptedAdapter>("first"_S), *second = make<ScriptedAdapter>("second"_S);
-    first->report(Dict("lla_wgs"_S, 47.5, "lal_m"_S, 500.5, "lha_m"_S, 5.5));
-    second->report(Dict("lla_wgs"_S, 48.5, "lha_m"_S, 5.5));
+    first->report(Dict("llo_wgs"_S, 8, "lla_wgs"_S, 47.5, "lal_m"_S, 500.5, "lha_m"_S, 5.5));
+    second->report(Dict("llo_wgs"_S, 8, "lla_wgs"_S, 48.5, "lha_m"_S, 5.5));
     auto* manager = make<SensorsManagerHardwareDevices>(SensorAdapters{first, second});
     vehicle->setSensorsManager(manager);
     manager->start();
@@ -117,6 +117,34 @@ TEST_F(Sensors, TheNextDeviceTakesOverWithoutTheValuesOfTheLast) {
     EXPECT_STREQ(first->getStringStatus()->utf8(), "off");
 }
 
+TEST_F(Sensors, TellWhatTheyKnowAlsoWhenTheFirstReceiverHasNoFix) {
+    auto *blind = make<ScriptedAdapter>("blind"_S), *seeing = make<ScriptedAdapter>("seeing"_S);
+    auto* manager = make<SensorsManagerHardwareDevices>(SensorAdapters{blind, seeing});
+    vehicle->setSensorsManager(manager);
+    manager->start();
+    const auto report = [&](ScriptedAdapter* adapter, BaseDictionary* values, SensorGroup group) {
+        adapter->report(values, group);
+        clock.advance(0.5);
+        return eventually([&] {
+            for (const auto& [key, value] : *values)
+                if (vehicle->value(castToBaseString(key)) != doubleValueOfObject(value)) return false;
+            return true;
+        });
+    };
+    for (const double altitude : {500, 503, 506}) {
+        blind->report(Dict("lha_m"_S, 9999));
+        ASSERT_TRUE(report(seeing, Dict("llo_wgs"_S, 8, "lla_wgs"_S, 47, "lal_m"_S, altitude), SensorGroup::Location));
+        EXPECT_STREQ(manager->getSources()->stringForKey("vsc_loc"_S)->utf8(), "seeing");
+    }
+    const double climb = vehicle->getVerticalSpeed();
+    EXPECT_GT(climb, 2) << "from the altitudes";
+    ASSERT_TRUE(report(blind, Dict("psp_mps"_S, 50), SensorGroup::AirData));
+    EXPECT_EQ(vehicle->getVerticalSpeed(), climb) << "an airspeed tells nothing of it";
+    ASSERT_TRUE(report(blind, Dict("llo_wgs"_S, 9, "lla_wgs"_S, 48), SensorGroup::Location));
+    EXPECT_THAT(vehicle->value("lal_m"_S), testing::IsNan());
+    manager->stop();
+}
+
 TEST_F(Sensors, WhatAnAdapterHeardBeforeItStoppedIsNoNewsAfterwards) {
     auto* adapter = make<ScriptedAdapter>("device"_S);
     adapter->start();
@@ -134,7 +162,7 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
          *replay = make<ScriptedAdapter>("replay"_S, 1, TrackingReplay);
     auto* declination = MagneticDeclinationManager::sharedManager();
     unwanted->stop(true);
-    device->report(Dict("lla_wgs"_S, 47.5));
+    device->report(Dict("llo_wgs"_S, 8, "lla_wgs"_S, 47.5));
     auto* modes = make<SensorsModeManager>(Array(device, unwanted, simulator, replay, declination, "no sensor"_S));
     Vehicle* own = Vehicle::shared();
     EXPECT_EQ(own->getMagneticDeclinationManager(), declination);
@@ -156,12 +184,16 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
     BaseDictionary* sources = own->getSensorsManager()->getSources();
     EXPECT_STREQ(sources->stringForKey("vsc_pal"_S)->utf8(), "Network");
     EXPECT_FALSE(sources->containsKey("vsc_cas"_S));
+    const BaseGeoPoint simulated{9, 48};
+    simulator->report(Dict("llo_wgs"_S, simulated.longitude, "lla_wgs"_S, simulated.latitude));
+    EXPECT_TRUE(eventually([&] { return own->getLocation(false).isEqual(simulated); }));
     simulator->stop();
     EXPECT_FALSE(own->getSensorsManager()->isRunning());
     simulator->start();
 
     modes->setMode(TrackingReplay, false, Dict("path"_S, "a.gpx"_S));
     EXPECT_EQ(simulator->getStatus(), SensorAdapter::Off) << "though its manager had stopped before";
+    EXPECT_FALSE(own->getLocation(false).isEqual(simulated));
     EXPECT_STREQ(replay->replayedPath->utf8(), "a.gpx");
     EXPECT_STREQ(own->getSensorsManager()->getSources()->stringForKey("vsc_cas"_S)->utf8(), "replay");
     replay->setStatus(SensorAdapter::NotConnected);

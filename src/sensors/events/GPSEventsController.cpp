@@ -6,7 +6,6 @@
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/Units.h"
 #include "geography/geodesy/GeoCalculus.h"
-#include "sensors/SensorsModeManager.h"
 
 namespace {
 
@@ -34,17 +33,28 @@ GPSEventsController::GPSEventsController()
 }
 
 void GPSEventsController::vehicleDidUpdate() {
+    // Asked first, since a new mode begins without a location.
+    const SensorManagerMode mode = SensorsModeManager::currentMode();
     double accuracy = 0;
     const BaseGeoPoint location = vehicle_->getLocationWithAccuracy(&accuracy);
-    const bool isReplay = SensorsModeManager::currentMode() == SensorManagerMode::TrackingReplay;
-    if (!isReplay && location.isValid() && accuracy <= worstAccuracy) {
-        const double speed = vehicle_->getSpeed();
+    if (location.isValid() && accuracy <= worstAccuracy && isOfThisFlight(mode)) {
+        const double speed = vehicle_->getGroundSpeed();
         countDistance(location);
         checkBlocks(speed);
         if (phase_ != Phase::InFlight && speed >= takeOffSpeed) takeOff();
         if (phase_ == Phase::InFlight && speed < landingSpeed && isNearGround()) land();
     }
     blockOnIfRested();  // also when the sensors were switched off at the stand
+}
+
+bool GPSEventsController::isOfThisFlight(SensorManagerMode mode) {
+    if (mode == mode_) return true;
+    const bool isRealFlight = mode_ == SensorManagerMode::HardwareDevices && phase_ != Phase::Parked;
+    if (mode == SensorManagerMode::TrackingReplay || isRealFlight) return false;
+    mode_ = mode;
+    phase_ = Phase::Parked;
+    restTime_ = nullptr;
+    return true;
 }
 
 /// In long steps, so that the noise of the positions adds nothing.
@@ -65,6 +75,7 @@ void GPSEventsController::checkBlocks(double speed) {
         if (phase_ == Phase::Parked) blockOff();
     } else if (recordsTimes_ && phase_ == Phase::Landed && speed < restSpeed && !restTime_) {
         restTime_ = BaseDate::date();
+        restPlace_ = nameOfPlace();
     }
 }
 
@@ -84,7 +95,7 @@ void GPSEventsController::blockOnIfRested() {
     if (rest < blockOnDelay) return;
     phase_ = Phase::Parked;
     flightValues->blockOnTime = std::exchange(restTime_, nullptr);
-    flightValues->arrivalPlace = nameOfPlace();
+    flightValues->arrivalPlace = restPlace_;
     post("kSetFlightBlockOnTime"_S);
     post("kSaveFlightToLogBook"_S);
 }

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "sensors/SensorsModeManager.h"
 #include "sensors/events/FlightValues.h"
 
 /// Keeps the automatic flight log: tells block-off, take-off, landing and block-on from the vehicle's motion, writes
 /// them into the flight values, and posts each.
 ///
-/// Works on the main thread, at every "vtxtUpd". A replay leaves no trace.
+/// Works on the main thread, at every "vtxtUpd". A replay leaves no trace. A simulated flight has a record of its own,
+/// unless a real one has begun and is not over: then it leaves none either.
 class GPSEventsController final : public Object<"GPSEventsController"> {
 public:
     static GPSEventsController* sharedInstance();
@@ -26,6 +28,9 @@ private:
     };
 
     void vehicleDidUpdate();
+    /// Whether what the sensors tell belongs to the current record. Begins a new one where the last was of another
+    /// mode.
+    bool isOfThisFlight(SensorManagerMode mode);
     void countDistance(const BaseGeoPoint& location);
     void checkBlocks(double speed);
     void blockOff();
@@ -36,8 +41,10 @@ private:
     BaseString* nameOfPlace();
 
     const Retained<Vehicle> vehicle_;
-    const bool recordsTimes_;  ///< else take-offs and landings are only posted
+    const bool recordsTimes_;                                      ///< else take-offs and landings are only posted
+    SensorManagerMode mode_ = SensorManagerMode::HardwareDevices;  ///< of the current flight
     Phase phase_ = Phase::Parked;
     BaseGeoPoint countedUpTo_;
     Retained<BaseDate> restTime_;  ///< since when the aircraft stands after a landing, if it does
+    Retained<BaseString> restPlace_;
 };

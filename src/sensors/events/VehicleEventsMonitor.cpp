@@ -20,6 +20,6 @@ void VehicleEventsMonitor::receiveVehicleChanges(uint32_t) {
     if (!(accuracy < worstAccuracy) || !location.isValid()) return;
     for (MovementMonitor* monitor : *movementMonitors_) monitor->update(location);
     if (recordsTrack) track->add(location);
-    for (ValueMonitor* monitor : *speedMonitors_) monitor->check(source->getSpeed());
+    for (ValueMonitor* monitor : *speedMonitors_) monitor->check(source->getGroundSpeed());
     for (ValueMonitor* monitor : *altitudeMonitors_) monitor->check(source->getAltitude());
 }

@@ -16,8 +16,6 @@ public:
         isFirst_ = true;
     }
     double value() const { return value_; }  ///< 0 before the first
-
-protected:
     bool isEmpty() const { return isFirst_; }
 
 private:

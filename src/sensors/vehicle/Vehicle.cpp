@@ -50,6 +50,11 @@ BaseGeoPoint Vehicle::getLocation(bool acceptSettingsFallback) {
     return lastValidLocation_ = {settings->getDoubleValue(longitude), settings->getDoubleValue(latitude)};
 }
 
+void Vehicle::forgetLastLocation() {
+    const std::lock_guard lock(mutex_);
+    lastValidLocation_ = {};
+}
+
 double Vehicle::getLocationTime() {
     const std::lock_guard lock(mutex_);
     return locationTime_;
@@ -84,11 +89,23 @@ double Vehicle::getSpeed(bool* fromAirData) {
     return value(isAirspeed ? "psp_mps"_S : "lsp_mps"_S);
 }
 
+double Vehicle::getGroundSpeed() {
+    const double speed = value("lsp_mps"_S);
+    return std::isnan(speed) ? getSpeed() : speed;
+}
+
 double Vehicle::getVerticalSpeed(bool* fromAirData) {
-    const bool isAirData = isAirDataFresh();
+    const auto hasAltitudes = [this](const Climb& climb) {
+        const std::lock_guard lock(mutex_);
+        return !climb.derived->isEmpty();
+    };
+    const auto isMeasured = [this](const Climb& climb) {
+        return isYoungerThan(verticalSpeedLifetime, climb.measuredAt);
+    };
+    const bool isAirData = isAirDataFresh() && (isMeasured(airDataClimb_) || hasAltitudes(airDataClimb_));
     tell(fromAirData, isAirData);
     const Climb& climb = isAirData ? airDataClimb_ : positionClimb_;
-    if (isYoungerThan(verticalSpeedLifetime, climb.measuredAt)) return value(isAirData ? "pvs_mps"_S : "lvs_mps"_S);
+    if (isMeasured(climb)) return value(isAirData ? "pvs_mps"_S : "lvs_mps"_S);
     const std::lock_guard lock(mutex_);
     return climb.derived->value();
 }
@@ -122,18 +139,20 @@ void Vehicle::clearValues() {
     for (const SensorGroup group : allSensorGroups) clearGroup(group);
 }
 
-void Vehicle::clearGroup(SensorGroup group, BaseDictionary* before) {
+void Vehicle::replaceGroup(SensorGroup group, Vehicle* other) {
     BaseAutoreleaseInstance pool;
+    {
+        // The next altitude may be another source's, and the step to it no climb.
+        const std::lock_guard lock(mutex_);
+        if (group == SensorGroup::Location) positionClimb_.reset();
+        if (group == SensorGroup::AirData) {
+            airDataClimb_.reset();
+            airSpeedTime_ = airDataTime_ = 0;
+        }
+    }
     for (const VehicleValue& each : vehicleValues)
-        if (each.group == group && (!before || before->objectForKey(each.key) == values_->objectForKey(each.key)))
-            setValue(each.key, none);
-
-    // The next altitude may be another source's, and the step to it no climb.
-    const std::lock_guard lock(mutex_);
-    if (group == SensorGroup::Location) positionClimb_.derived->reset();
-    if (group == SensorGroup::AirData) airDataClimb_.derived->reset();
-    if (std::isnan(value("psp_mps"_S))) airSpeedTime_ = 0;
-    if (group == SensorGroup::AirData && !before) airDataTime_ = 0;
+        if (each.group == group) setValue(each.key, other ? other->value(each.key) : none);
+    if (other) addChanges(other->pendingChanges_.exchange(0));
 }
 
 void Vehicle::dispatchChanges() {

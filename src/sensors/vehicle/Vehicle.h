@@ -48,13 +48,18 @@ public:
     /// Where the sensors give none, the last that they gave, else the one in the settings. Its built-in default counts
     /// only with `acceptSettingsFallback`.
     BaseGeoPoint getLocation(bool acceptSettingsFallback);
+    /// The sensors' last location was none of the aircraft.
+    void forgetLastLocation();
     /// As the sensors give it, valid or not. The accuracy is in metres.
     BaseGeoPoint getLocationWithAccuracy(double* accuracy = nullptr) const;
     double getLocationTime();  ///< seconds since 1970
     // From air data while that is fresh, else from the position source
     double getAltitude(double* accuracy = nullptr, bool* fromAirData = nullptr);
     double getSpeed(bool* fromAirData = nullptr);
-    double getVerticalSpeed(bool* fromAirData = nullptr);
+    double getVerticalSpeed(bool* fromAirData = nullptr);  ///< 0 where nothing tells it
+    /// What moves the aircraft from its place. The airspeed, which a parked aircraft has in any wind, stands in only
+    /// where the position source gives no speed.
+    double getGroundSpeed();
     bool isAirDataFresh();
     double getCourse() const { return value("lcr_deg"_S); }
     double getGroundElevation() const { return value("lge_m"_S); }
@@ -67,8 +72,9 @@ public:
     void addChanges(uint32_t flags) { pendingChanges_ |= flags; }
     void dispatchChanges();
     void clearValues();
-    /// With `before`, a copy of the values, only those that nobody has written since.
-    void clearGroup(SensorGroup group, BaseDictionary* before = nullptr);
+    void clearGroup(SensorGroup group) { replaceGroup(group, nullptr); }
+    /// With what another vehicle has been given, and with the changes that this means; null clears the group.
+    void replaceGroup(SensorGroup group, Vehicle* other);
 
     void addReceiver(VehicleEventsReceiver* receiver);
     void removeReceiver(VehicleEventsReceiver* receiver);
@@ -84,6 +90,11 @@ private:
     struct Climb {
         double measuredAt = 0;
         Retained<InstantaneousVariationFilter> derived;
+
+        void reset() {
+            measuredAt = 0;
+            derived->reset();
+        }
     };
 
     void noteMeasurement(const VehicleValue& measured, double value);

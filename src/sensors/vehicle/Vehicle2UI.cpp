@@ -37,7 +37,7 @@ void Vehicle2UI::receiveVehicleChanges(uint32_t flags) {
     if (flags & Course) course_.setTargetValue(source->getCourse());
     if (flags & Speed) speed_.setTargetValue(source->getSpeed());
     if (flags & (Altitude | SecondAltitude)) altitude_.setTargetValue(source->getAltitude());
-    if (flags & VerticalSpeed) verticalSpeed_.setTargetValue(source->getVerticalSpeed());
+    if (flags & (Altitude | SecondAltitude | VerticalSpeed)) verticalSpeed_.setTargetValue(source->getVerticalSpeed());
     changes_ |= flags;
 }
 
@@ -69,10 +69,12 @@ void Vehicle2UI::_updateUI(Vehicle& vehicle, const Update& update) {
     if (const double now = BaseDate::currentTime(); hasElapsed(hasNewText_ ? 1 : 2.5, lastTextTime_, now)) {
         hasNewText_ = false;
         lastTextTime_ = now;
+        // Asked first, since a new mode begins without a location.
+        const SensorManagerMode mode = SensorsModeManager::currentMode();
         auto* values = valuesWithTime(
             vehicle, {"lla_wgs"_S, "llo_wgs"_S, "lha_m"_S, "lva_m"_S, "lal_m"_S, "lcr_deg"_S, "lsp_mps"_S});
-        values->setObjectForKey(SensorsModeManager::currentMode() != SensorManagerMode::HardwareDevices,
-                                "lisim_bool"_S);
+        values->setObjectForKey(mode != SensorManagerMode::HardwareDevices, "lisim_bool"_S);
+        values->setObjectForKey(mode == SensorManagerMode::TrackingReplay, "lireplay_bool"_S);
         post("vtxtUpd"_S, update.target.addTo(values));
     }
     if (update.changes & (Engine | Oil | Temperatures | Fuel | Electricity | Auxiliary)) post("vengUpd"_S, Dict());
@@ -81,7 +83,7 @@ void Vehicle2UI::_updateUI(Vehicle& vehicle, const Update& update) {
 BaseDictionary* Vehicle2UI::instrumentValues(Vehicle& vehicle, const Motion& shown) {
     constexpr double rolling = 0.6, standing = 0.3;  // metres a second
     BaseDictionary* values = shown.addTo(Dict());
-    const double speed = vehicle.getSpeed();
+    const double speed = vehicle.getGroundSpeed();
     if (speed >= rolling) showsCourse_ = true;
     if (!showsCourse_) values->setDoubleForKey(vehicle.value("ahe_deg"_S), "crs_deg"_S);
     if (speed < standing) showsCourse_ = false;
