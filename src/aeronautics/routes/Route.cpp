@@ -18,7 +18,10 @@ Route::~Route() {
 // Notifications
 
 void Route::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
-    if (name->isEqual("kCustomWaypointsUpdated"_S)) refreshFromDatabase();
+    if (!name->isEqual("kCustomWaypointsUpdated"_S)) return;
+    const auto locked = lock();
+    refreshFromDatabase();
+    recomputeGraph();
 }
 
 void Route::enableNotifications() {

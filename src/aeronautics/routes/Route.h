@@ -59,6 +59,7 @@ public:
     // Points without a position are left out.
     void addWaypointDictionary(BaseDictionary* point);
     void addWaypointDictionaries(BaseArray* points);
+    /// The legs and times follow with the next recomputation of the graph.
     void refreshFromDatabase();
 
     BaseTypedArray<RouteWaypoint>* getAlternates();

@@ -35,13 +35,30 @@ BasePolygonT<BaseGeoPoint>* switchZoneAt(RouteWaypoint* waypoint, const BaseGeoP
     return zone;
 }
 
+/// How much farther it is to a waypoint from the one before it when the way leads through the position.
+double detourOf(std::span<const BaseGeoPoint> points, int32_t leg, const BaseGeoPoint& position) {
+    const BaseGeoPoint &from = points[static_cast<std::size_t>(std::max(leg - 1, 0))],
+                       &to = points[static_cast<std::size_t>(leg)];
+    return ellipsoidDistance(from, position) + ellipsoidDistance(position, to) - ellipsoidDistance(from, to);
+}
+
+/// Whether the aircraft may be on its way to the active waypoint, though another would be picked by its position alone.
+bool fitsAsWell(int32_t active, int32_t picked, Route* route, const BaseGeoPoint& position) {
+    constexpr double tolerance = 600, arrival = metresPerNauticalMile;  // metres
+    const std::span<const BaseGeoPoint> points = route->getWaypointsPolygon()->points();
+    if (active < 1 || picked < 0 || active >= std::ssize(points)) return false;
+    // At the end of a round trip the next begins.
+    if (active == route->getLegCount() && ellipsoidDistance(points.back(), position) < arrival) return false;
+    return detourOf(points, active, position) <= detourOf(points, picked, position) + tolerance;
+}
+
 }  // namespace
 
 RouteAutoLegSelector::RouteAutoLegSelector(RouteManager* manager) : manager_(manager) {
     NotificationCenter::subscribeLambdaToNames(
         this,
         {"route_manager_edit_mode_changed"_S, "route_manager_use_route"_S, "route_manager_clear_route"_S,
-         "route_selected_leg_did_change"_S, "route_did_reverse"_S, "vtxtUpd"_S},
+         "route_selected_leg_did_change"_S, "route_did_change"_S, "route_did_reverse"_S, "vtxtUpd"_S},
         {}, NotifyMainThread);
 }
 
@@ -62,18 +79,21 @@ void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageOb
         route_ = manager->getCurrentRoute();
         buildSwitchZone();
     } else if (name->isEqual("vtxtUpd"_S)) {
-        aircraftDidMove(
-            BaseGeoPoint::fromDictionaryKeys(orEmpty(castToBaseDictionary(info)), "llo_wgs"_S, "lla_wgs"_S));
+        BaseDictionary* values = orEmpty(castToBaseDictionary(info));
+        const bool isReplay = values->boolForKey("lireplay_bool"_S), isSimulated = values->boolForKey("lisim_bool"_S);
+        if (std::exchange(isSimulated_, isSimulated) != isSimulated) position_ = {};  // this is another aircraft
+        aircraftDidMove(isReplay ? BaseGeoPoint{} : BaseGeoPoint::fromDictionaryKeys(values, "llo_wgs"_S, "lla_wgs"_S));
     } else if (name->isEqual("route_selected_leg_did_change"_S)) {
+        selectionDidChange();
+    } else if (name->isEqual("route_did_change"_S)) {
         buildSwitchZone();
     } else {
         zoomBand_ = widestZoomBand;
         route_ = manager->getCurrentRoute();
+        isChosen_ = mustLeaveZone_ = false;
         buildSwitchZone();
         if (hasNewStart) checkDeparturePoint();
-        // A route that came into use empty has no leg yet: the next position picks one, as the first of all does.
-        if (name->isEqual("route_manager_edit_mode_changed"_S) && route_ && route_->getSelectedLeg() < 0)
-            position_ = {};
+        if (name->isEqual("route_manager_edit_mode_changed"_S)) position_ = {};  // the aircraft has flown on meanwhile
     }
     if (isReversed && route_ && route_->getLegCount() > 0) selectLegForPosition();
 }
@@ -92,18 +112,35 @@ int32_t RouteAutoLegSelector::legForPosition(const BaseGeoPoint& position, Route
 }
 
 void RouteAutoLegSelector::selectLegForPosition() {
-    if (route_ && isEnabled_ && position_.isValid()) route_->setSelectedLeg(legForPosition(position_, route_), true);
+    if (!route_ || !isEnabled_ || !position_.isValid()) return;
+    const int32_t leg = legForPosition(position_, route_);
+    if (!fitsAsWell(route_->getSelectedLeg(), leg, route_, position_)) pick(leg);
+}
+
+void RouteAutoLegSelector::pick(int32_t leg) {
+    pickedLeg_ = leg;
+    isChosen_ = mustLeaveZone_ = false;
+    route_->setSelectedLeg(leg, true);
+    buildSwitchZone();
+}
+
+void RouteAutoLegSelector::selectionDidChange() {
+    buildSwitchZone();
+    if (!route_ || route_->getSelectedLeg() == pickedLeg_) return;
+    pickedLeg_ = -1;
+    isChosen_ = position_.isValid();
+    mustLeaveZone_ = isInSwitchZone();
 }
 
 void RouteAutoLegSelector::aircraftDidMove(const BaseGeoPoint& position) {
     if (!isEnabled_) return;
     const bool wasLost = !std::exchange(position_, position).isValid();
     if (!route_ || !position.isValid()) return;
-    if (wasLost) selectLegForPosition();
-    if (switchZone_ && switchZone_->containsPoint(position) && route_->getSelectedLeg() >= 0) {
-        route_->setSelectedLeg(route_->getSelectedLeg() + 1, true);
-        buildSwitchZone();
-    }
+    if (wasLost && !isChosen_) selectLegForPosition();
+    if (!isInSwitchZone())
+        mustLeaveZone_ = false;
+    else if (!mustLeaveZone_ && route_->getSelectedLeg() >= 0)
+        pick(route_->getSelectedLeg() + 1);
     requestAutoZoom();
 }
 

@@ -56,6 +56,8 @@ public:
     void setManualETE(double seconds) { values_.manualETE = std::isinf(seconds) ? NAN : seconds; }
     /// Added to the time en route, also to a manual one.
     void setExtraTime(double seconds) { extraTime_ = seconds; }
+    double getExtraTime() const { return extraTime_; }
+    void setCorridorWidth(double width) { values_.corridorWidth = width; }
     /// East and north, pointing to where the wind comes from. With null or NaN the origin's weather model counts.
     void setWindVector(const BasePointT<double>* vector);
     /// In place of a wind vector: this wind blows against the course, whatever that is.

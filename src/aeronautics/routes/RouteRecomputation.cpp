@@ -52,9 +52,14 @@ void Route::recomputeGraph(bool lightly) {
 }
 
 void Route::removeRepetitions() {
-    removeWhere(waypoints_, [](RouteWaypoint* waypoint, RouteWaypoint* previous) {
-        return previous && waypoint->isWithinDistance(previous->getLocation(), RouteWaypoint::samePlaceRadius);
+    int32_t place = 0, removedUpToActive = 0;
+    removeWhere(waypoints_, [&](RouteWaypoint* waypoint, RouteWaypoint* previous) {
+        const bool isRepeated =
+            previous && waypoint->isWithinDistance(previous->getLocation(), RouteWaypoint::samePlaceRadius);
+        if (place++ <= selectedLeg_ && isRepeated) ++removedUpToActive;
+        return isRepeated;
     });
+    selectedLeg_ -= removedUpToActive;  // the flight goes on to the same place
     removeWhere(alternates_, [destination = getLastWaypoint()](RouteWaypoint* alternate, RouteWaypoint* previous) {
         return objectsAreEqual(alternate, previous) || objectsAreEqual(alternate, destination);
     });

@@ -40,6 +40,7 @@ double Route::getTotalDistance(bool throughPatterns) {
 void Route::getTotals(double& distance, double& time, bool throughPatternPoints, bool roundToMinutes) {
     const auto locked = lock();
     distance = time = 0;
+    const auto rounded = [=](double seconds) { return roundToMinutes ? std::ceil(seconds / 60) * 60 : seconds; };
     for (RouteWaypoint* waypoint : waypoints_) {
         BaseAutoreleaseInstance pool;
         RouteLeg* leg = waypoint->getIncomingLeg();
@@ -56,8 +57,9 @@ void Route::getTotals(double& distance, double& time, bool throughPatternPoints,
         for (const BaseGeoPoint& to : points) {
             const double stretch = ellipsoidDistance(std::exchange(from, to), to);
             distance += stretch;
-            time += roundToMinutes ? std::ceil(stretch / speed / 60) * 60 : stretch / speed;
+            time += rounded(stretch / speed);
         }
+        time += rounded(leg->getExtraTime());
     }
 }
 

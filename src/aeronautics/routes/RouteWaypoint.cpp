@@ -7,7 +7,6 @@
 #include "geography/elevation/ElevationSampler.h"
 #include "geography/elevation/ElevationVector.h"
 #include "geography/geodesy/GeoCalculus.h"
-#include "geography/magnetism/MagneticDeclinationManager.h"
 
 namespace {
 
@@ -46,10 +45,22 @@ void RouteWaypoint::setLocation(const BaseGeoPoint& location, double elevation) 
     if (std::isnan(elevation)) elevation = terrainAt(location);
     Route* route = route_.get();
     const auto lock = route ? route->scopedLock() : Route::Lock();  // other threads read the route's outline
+    if (!location.isEqual(location_)) databaseId_ = nullptr;
     location_ = location;
-    elevation_ = isKnown(elevation) ? elevation : 0;
-    if (plannedAltitude_ < elevation_ + groundClearance) plannedAltitude_ = elevation_ + groundClearance;
+    const double before = std::exchange(elevation_, isKnown(elevation) ? elevation : 0);
+    liftAltitudes(before, elevation_ == before ? 0 : groundClearance);
     didMove();
+}
+
+void RouteWaypoint::liftAltitudes(double elevationBefore, double leastClearance) {
+    for (double* altitude : {&plannedAltitude_, &plannedAltitudeAfter_}) {
+        if (*altitude == elevationBefore)
+            *altitude = elevation_;
+        else if (*altitude < elevation_ + leastClearance)
+            *altitude = elevation_ + groundClearance;
+        else
+            *altitude = flyable(*altitude);
+    }
 }
 
 void RouteWaypoint::didMove() {
@@ -67,28 +78,33 @@ void RouteWaypoint::setAttachedData(BaseObject* data) {
 // The waypoint database
 
 BaseDictionary* RouteWaypoint::findRecord() const {
-    constexpr double searchRadius = 250;
     return identifier_ ? WaypointsDatabase::shared()->findWaypointNear(identifier_, location_, searchRadius) : nullptr;
+}
+
+BaseDictionary* RouteWaypoint::findMovedRecord() const {
+    if (!isCustom_ || !databaseId_ || !identifier_) return nullptr;
+    auto* database = WaypointsDatabase::shared();
+    for (BaseDictionary* record : *database->search(identifier_, 0, WaypointsDatabase::User))
+        if (record->longLongForKey("id"_S) == longLongValueOfObject(databaseId_))
+            return database->findWaypointNear(identifier_, locationOfRecord(record), searchRadius);
+    return nullptr;
 }
 
 void RouteWaypoint::updateFromDatabase() {
     BaseAutoreleaseInstance pool;
-    const bool leavesAtGroundLevel = plannedAltitudeAfter_ == elevation_;  // which stands for "not chosen yet"
-    if (BaseDictionary* record = findRecord()) {
-        takeRecord(record);
-    } else {
-        databaseId_ = nullptr;
-        type_ = Waypoint_Type::Unknown;
-        category_ = waypointTypeName(type_);
-        const double terrain = terrainAt(location_);
-        setLocation(location_, isKnown(terrain) ? terrain : elevation_);
-    }
-    if (leavesAtGroundLevel) setPlannedAltitudeAfter(elevation_);
+    BaseDictionary* record = findRecord();
+    if (!record) record = findMovedRecord();
+    if (record) return takeRecord(record);
+    if (isCustom_ && databaseId_) return;  // deleted: from now on the point is the route's alone
+    databaseId_ = nullptr;
+    type_ = Waypoint_Type::Unknown;
+    category_ = waypointTypeName(type_);
+    const double terrain = terrainAt(location_);
+    setLocation(location_, isKnown(terrain) ? terrain : elevation_);
 }
 
 void RouteWaypoint::computeOrientation() {
     if (!std::isnan(orientation_)) return;
-    declination_ = MagneticDeclinationManager::sharedManager()->declinationAt(location_);
     orientation_ = isLandingSiteType(type_) ? orEmpty(findRecord())->doubleForKey("main_runway_orientation"_S) : 0;
 }
 
@@ -168,9 +184,12 @@ void RouteWaypoint::setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, 
 void RouteWaypoint::rebuildIncomingLeg() {
     RouteLeg* outgoing = next_ ? next_->getIncomingLeg() : nullptr;
     if (RouteWaypoint* previous = previous_.get()) {
-        RouteLeg* model = incomingLeg_ ? getIncomingLeg() : outgoing ? outgoing : previous->getIncomingLeg();
+        RouteLeg *model = incomingLeg_ ? getIncomingLeg() : outgoing, *before = previous->getIncomingLeg();
         incomingLeg_ = makeRetained<RouteLeg>(route_.get(), previous, this, next_.get());
-        if (model && incomingLeg_->loadFromDictionary(model->saveToDictionary())) incomingLeg_->computeValues();
+        if (model && incomingLeg_->loadFromDictionary(model->saveToDictionary()))
+            incomingLeg_->computeValues();
+        else if (before)
+            incomingLeg_->setCorridorWidth(before->getCorridorWidth());
     } else {
         incomingLeg_ = nullptr;
         if (std::isnan(plannedAltitude_)) setPlannedAltitude(elevation_ + groundClearance);

@@ -30,13 +30,14 @@ public:
     BaseGeoPoint getLocation(bool exitPoint = false) const;
     double getElevation() const { return elevation_; }
     bool isWithinDistance(const BaseGeoPoint& point, double metres) const;
-    /// For an elevation of NaN the terrain is asked, and 0 taken where it isn't known. Lifts the planned altitude clear
-    /// of the ground.
+    /// For an elevation of NaN the terrain is asked, and 0 taken where it isn't known. Lifts the planned altitudes
+    /// clear of the ground; one that was planned at ground level stays there.
     void setLocation(const BaseGeoPoint& location, double elevation);
     /// Takes what the waypoint database knows under this identifier at this place, and keeps what the user entered.
-    /// Unknown there, it becomes a point without a type.
+    /// Follows a waypoint of the user's own that was moved, and stays as it is when that was deleted. Any other that is
+    /// unknown there becomes a point without a type.
     void updateFromDatabase();
-    /// Looks the main runway and the magnetic declination up, unless the orientation is known.
+    /// Looks the main runway up, unless the orientation is known.
     void computeOrientation();
 
     /// The point without its place in the route, under the keys of waypoint records.
@@ -71,13 +72,13 @@ public:
     RouteWaypoint* getNextWaypoint() const { return retainAutorelease(next_.get()); }
     RouteLeg* getIncomingLeg() const { return retainAutorelease(incomingLeg_.get()); }  ///< null for the first
     void setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, Route* route);
-    /// The new leg has the values of the old one, else of the leg that it splits, else of the leg before it.
+    /// The new leg has the values of the old one, else of the leg that it splits, else the corridor of the leg before.
     void rebuildIncomingLeg();
 
     bool isEqualTyped(BaseObject* other) override;
 
 private:
-    static constexpr double groundClearance = 150;
+    static constexpr double groundClearance = 150, searchRadius = 250;
 
     bool _loadFromDictionaryInternal(BaseDictionary* dictionary) override;
     BaseDictionary* _saveToDictionaryInternal() override;
@@ -87,7 +88,11 @@ private:
     BaseDictionary* knownValues() const;
 
     BaseDictionary* findRecord() const;
+    /// Where the waypoint of the user's own that this one was taken from is now; null for any other.
+    BaseDictionary* findMovedRecord() const;
     void takeRecord(BaseDictionary* record);
+    /// After a change of the elevation.
+    void liftAltitudes(double elevationBefore, double leastClearance);
     void didMove();
     double flyable(double altitude) const;
     void didChange();
@@ -95,13 +100,13 @@ private:
 
     BaseGeoPoint location_;
     double elevation_ = invalidElevation;
-    double declination_ = NAN;
-    double orientation_ = NAN;  ///< of the main runway, or of a station's north
+    double orientation_ = NAN;  ///< of the main runway from true north, or of a station's north
     Waypoint_Type type_ = Waypoint_Type::Unknown;
     int32_t weight_ = 0;
     bool isCustom_ = false, isClosedField_ = false;
     Retained<BaseString> category_ = "waypoint"_S, identifier_, name_, userTag_;
-    Retained<BaseObject> databaseId_, platform_, attachedData_;
+    Retained<BaseObject> databaseId_;  ///< null once it was moved away from there
+    Retained<BaseObject> platform_, attachedData_;
 
     Retained<BaseObject> remark_ = ""_S;
     const Retained<BaseArray> ignoredFrequencies_ = makeRetained<BaseArray>();

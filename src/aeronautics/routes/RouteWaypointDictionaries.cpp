@@ -34,7 +34,7 @@ void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
     category_ = waypointTypeName(type_);
     identifier_ = point->stringForKey("waypoint_id"_S);
     name_ = point->stringForKey("waypoint_name"_S);
-    declination_ = orientation_ = NAN;
+    orientation_ = NAN;
     if (isRadialNavaidType(type_))
         orientation_ = point->doubleForKey("mag_dec"_S, point->doubleForKey("main_runway_orientation"_S, NAN));
     userTag_ = point->stringForKey("user_tag"_S);
@@ -67,8 +67,7 @@ BaseDictionary* RouteWaypoint::knownValues() const {
 BaseDictionary* RouteWaypoint::pointDictionary() {
     computeOrientation();
     BaseDictionary* point = knownValues();
-    const double angle =
-        orientation_ > 0 ? std::floor(orientation_ + (std::isnan(declination_) ? 0 : declination_) + 0.5) : 0;
+    const double angle = orientation_ > 0 ? std::floor(orientation_ + 0.5) : 0;
     point->setObjectForKey(BaseNumberValue::fromDouble(angle).intValue(), "runwayAngle"_S);
     if (attachedData_) {
         BaseString* text = toString(attachedData_);
@@ -82,9 +81,9 @@ void RouteWaypoint::takeRecord(BaseDictionary* record) {
     BaseDictionary* point = knownValues();
     if (record->containsKey("waypoint_elevation"_S)) point->removeObjectForKey("waypoint_elevation_meters"_S);
     point->addEntriesFromDictionary(record);
+    const double elevationBefore = elevation_;
     fillFromDictionary(point);
-    plannedAltitude_ = flyable(plannedAltitude_);
-    plannedAltitudeAfter_ = flyable(plannedAltitudeAfter_);
+    liftAltitudes(elevationBefore, 0);
     category_ = record->stringForKey("waypoint_category"_S, category_);
     if (BaseObject* remark = record->objectForKey("remark"_S)) remark_ = remark;
     didMove();

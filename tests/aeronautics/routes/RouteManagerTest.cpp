@@ -420,6 +420,65 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     EXPECT_THAT(levels, testing::ElementsAre(35, 115));
 }
 
+TEST_F(ActiveLeg, IsThatOfTheFlightWhateverElseHappens) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    flyTo(atSea(5000));
+    manager()->setEditMode(true, false);
+    flyTo(atSea(25'000));
+    manager()->setEditMode(false, false);
+    EXPECT_EQ(route->getSelectedLeg(), 1);
+    flyTo(atSea(26'000));
+    EXPECT_EQ(route->getSelectedLeg(), 2) << "B was passed during the edit";
+
+    const BaseGeoPoint behindC = atSea(39'500, 1000), outsideItsZone = atSea(39'500, 8000);
+    NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, behindC.longitude, "lla_wgs"_S, behindC.latitude,
+                                                 "lisim_bool"_S, true, "lireplay_bool"_S, true));
+    flyTo(atSea(27'000));
+    EXPECT_EQ(route->getSelectedLeg(), 2) << "only a replay went on to D";
+
+    flyTo(behindC);
+    EXPECT_EQ(route->getSelectedLeg(), 3);
+    route->setSelectedLeg(2, true);
+    for (const BaseGeoPoint& position : {behindC, BaseGeoPoint{}, behindC, outsideItsZone}) {
+        flyTo(position);
+        EXPECT_EQ(route->getSelectedLeg(), 2) << "the pilot turns back to C";
+    }
+    flyTo(behindC);
+    EXPECT_EQ(route->getSelectedLeg(), 3);
+}
+
+TEST_F(ActiveLeg, OfARoundTripLeadsHomeUntilThatIsReached) {
+    BaseString* path =
+        store(routeThrough({{atSea(0), NAN, "HOME"_S}, {atSea(40'000)}, {atSea(0), NAN, "HOME"_S}}), "Round.rte");
+    Route* route = use(path);
+    flyTo(atSea(30'000));
+    route->setSelectedLeg(1, true);
+    flyTo(atSea(39'000, 800));
+    flyTo(atSea(39'000, -800));
+    ASSERT_EQ(route->getSelectedLeg(), 2);
+    for (const double east : {double(NAN), 30'000., 15'000.}) flyTo(std::isnan(east) ? BaseGeoPoint{} : atSea(east));
+    EXPECT_EQ(route->getSelectedLeg(), 2);
+
+    for (const auto& [east, leg] : {std::pair{10'000, 2}, {200, 1}}) {
+        BaseAutoreleaseInstance pool;
+        folder.endManager();
+        ASSERT_NE(RouteManager::sharedCurrentRoute(), nullptr);
+        flyTo(atSea(east));
+        EXPECT_EQ(RouteManager::sharedCurrentRoute()->getSelectedLeg(), leg) << east;
+    }
+}
+
+TEST_F(ActiveLeg, LeadsToTheSamePlaceWhenWaypointsBeforeItMerge) {
+    for (const auto& [dragged, onto, left] : {std::tuple{1, 2, "A B D"}, {1, 0, "A C D"}}) {
+        Route* route = use(store(threeLegs(), "Trip.rte"));
+        route->setSelectedLeg(2, true);
+        route->getWaypointAtIndex(dragged)->setLocation(route->getWaypointAtIndex(onto)->getLocation(), 0);
+        route->recomputeGraph();
+        EXPECT_EQ(identifiersOf(route), left);
+        EXPECT_EQ(route->getSelectedLeg(), 1);
+    }
+}
+
 TEST_F(ActiveLeg, OfARouteThatWasPlannedFromNothingIsPickedByTheNextPosition) {
     manager();
     flyTo(atSea(-500));

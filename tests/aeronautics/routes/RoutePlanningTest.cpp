@@ -3,6 +3,7 @@
 #include "aeronautics/routes/Navigation3DComputer.h"
 #include "aeronautics/routes/RouteWaypointWeatherModel.h"
 #include "aeronautics/routes/SARPatterns.h"
+#include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/formats/scrambling.h"
 #include "core/values/Base64.h"
 #include "core/values/BaseFormatters.h"
@@ -225,6 +226,54 @@ TEST_F(RouteWaypoints, TheDepartureClearsTheTerrainOfTheFirstLegOnceThatIsKnown)
     EXPECT_EQ(route->getFirstWaypoint()->getPlannedAltitudeAfter(), 800);
 }
 
+TEST_F(RouteWaypoints, AMoveToHigherGroundLiftsBothLegsAndSurvivesASave) {
+    const Island island;
+    Route* route = routeThrough({{atSea(0)}, {atSea(5000), 300}, {atSea(8000), 0}, {atSea(30'000), 900}});
+    route->getWaypointAtIndex(1)->setLocation(atSea(10'500), NAN);
+    route->getWaypointAtIndex(2)->setLocation(atSea(11'500), NAN);
+    route->recomputeGraph();
+    for (Route* each : {route, route->copy()}) {
+        for (const auto& [index, altitude] : {std::pair{1, 850.}, {2, 700.}, {3, 900.}}) {
+            EXPECT_EQ(each->getWaypointAtIndex(index)->getAltitudeForLeg(false), altitude);
+            EXPECT_EQ(each->getWaypointAtIndex(index)->getAltitudeForLeg(true), altitude);
+        }
+    }
+}
+
+TEST_F(RouteWaypoints, FollowThoseOfTheUserAndOutliveThem) {
+    const TemporaryFolder userFolder;
+    StoragePaths::setPathForKey(str(userFolder.path()), "vsk_sp_path_key_user_waypoints"_S);
+    sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+    ASSERT_TRUE(WaypointsDatabase::shared()->search("STRIP"_S, 0)->count() == 0) << "which makes the file";
+    const Retained file = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
+    const auto moveStripTo = [&](BaseGeoPoint place) {
+        file->executeQuery(
+            "REPLACE INTO waypoints(id, waypoint_id, waypoint_type, waypoint_longitude, "
+            "waypoint_latitude, custom) VALUES (2000000001, 'STRIP', 1, ?, ?, 1)"_S,
+            place.longitude, place.latitude);
+    };
+    moveStripTo(atSea(20'000));
+    Route* route = routeThrough({{atSea(0)}, {atSea(20'000), NAN, "STRIP"_S}});
+    route->setGlobalIAS(50);
+    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    manager()->setCurrentRoute(route, true);
+
+    auto* changes = make<Heard>("route_did_change"_S);
+    moveStripTo(atSea(40'000));
+    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
+    EXPECT_NEAR(route->getLastWaypoint()->getTime() - route->getFirstWaypoint()->getTime(), 800, 2);
+    EXPECT_GE(changes->all->count(), 1u);
+
+    file->executeQuery("DELETE FROM waypoints"_S);
+    for (int i = 0; i < 2; ++i) NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    EXPECT_EQ(route->getLastWaypoint()->getType(), Waypoint_Type::Airport);
+    EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
+
+    sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+    StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S);
+}
+
 TEST_F(RouteWaypoints, TheDatabaseAddsWhatItKnowsAndTakesNothingFromTheUser) {
     const char* entered = R"({waypoint_type: 2, waypoint_elevation: 1000, remark: "fuel", planned_altitude: 1500, id: 5,
                               route_waypoint_user_ignored_frequencies_group: ["121.030"]})";
@@ -239,6 +288,11 @@ TEST_F(RouteWaypoints, TheDatabaseAddsWhatItKnowsAndTakesNothingFromTheUser) {
     EXPECT_STREQ(bern->stringForKey("waypoint_category"_S)->utf8(), "Airport");
     EXPECT_STREQ(bern->stringForKey("waypoint_name"_S)->utf8(), "Bern Airport");
     EXPECT_NEAR(bern->doubleForKey("waypoint_elevation"_S), 1671, 1);
+    EXPECT_EQ(bern->intForKey("runwayAngle"_S), WaypointsDatabase::shared()
+                                                    ->getWaypointsAround({7.4988, 46.9127}, 100)
+                                                    ->objectAtIndex(0)
+                                                    ->intForKey("runwayAngle"_S))
+        << "from true north, as in every search";
     EXPECT_STREQ(bern->stringForKey("remark"_S)->utf8(), "fuel");
     EXPECT_EQ(bern->doubleForKey("planned_altitude"_S), 1500);
     EXPECT_EQ(bern->arrayForKey("route_waypoint_user_ignored_frequencies_group"_S)->count(), 1u);
@@ -373,6 +427,19 @@ TEST_F(RouteLegs, BothHalvesOfASplitLegKeepWhatTheUserTyped) {
     }
 }
 
+TEST_F(RouteLegs, AnAppendedOneTakesOnlyTheCorridorOfTheLastOne) {
+    Route* route = storedRoute("{}", Array(storedWaypoint("A"_S, atSea(0)),
+                                           storedWaypoint("B"_S, atSea(10'000),
+                                                          "{wp_leg_values: {leg_cor_width: 900, leg_man_gs: 40, "
+                                                          "leg_man_msa: 700, leg_man_msa_valid: 1, leg_burned_fuel: 9, "
+                                                          "leg_man_eta: 60, leg_man_oat: 300}}")));
+    route->addWaypointDictionary(storedWaypoint("C"_S, atSea(20'000)));
+    BaseDictionary* leg = route->getLegAtIndex(1)->saveToDictionary();
+    EXPECT_EQ(leg->intForKey("leg_cor_width"_S), 900);
+    for (BaseString* key : {"leg_man_gs"_S, "leg_man_msa"_S, "leg_burned_fuel"_S, "leg_man_eta"_S, "leg_man_oat"_S})
+        EXPECT_FALSE(leg->containsKey(key)) << key->utf8();
+}
+
 TEST_F(RouteLegs, EveryAlternateIsReachedFromTheDestinationAfterTheHolding) {
     for (const bool countsClimbs : {false, true}) {
         settings.set(climbsCount, countsClimbs);
@@ -401,7 +468,7 @@ TEST_F(RouteLegs, ASearchPatternCountsInEverySum) {
         "wp_leg_values: {leg_cor_width: 80}}";
     for (const bool countsClimbs : {false, true}) {
         settings.set(climbsCount, countsClimbs);
-        Route* route = storedRoute("{route_global_ias: 50}",
+        Route* route = storedRoute("{route_global_ias: 50, route_holding_time: 600}",
                                    Array(storedWaypoint("A"_S, atSea(0)), storedWaypoint("S"_S, atSea(10'000), search),
                                          storedWaypoint("B"_S, atSea(20'000), search)));
         EXPECT_EQ(route->getLastWaypoint()->getSARPattern(), nullptr);
@@ -409,7 +476,7 @@ TEST_F(RouteLegs, ASearchPatternCountsInEverySum) {
             double distance = 0, time = 0;
             route->getTotals(distance, time, throughPattern, false);
             EXPECT_NEAR(distance, 24'000, 0.1);
-            EXPECT_NEAR(time, 480, 2);
+            EXPECT_NEAR(time, 480 + 600, 2);
             EXPECT_NEAR(route->getTotalDistance(throughPattern), 24'000, 0.1);
         }
         std::vector<int> types;
