@@ -16,9 +16,9 @@ class TileCache;
 /// contents are on disk, and loses it before they go. Belongs to the macro source's thread.
 class MacroTileHandOver {
 public:
-    /// Both tell whether the partner has done it and saved the result.
+    /// What the partner does with a macro tile. Both tell whether it has done it and saved the result.
     struct Partner {
-        std::function<bool(BaseBuffer*macroTile)> takeContents, dropTiles;
+        std::function<bool(BaseBuffer*)> takeContents, dropTiles;
     };
     MacroTileHandOver(TileCache& records, Partner partner) : records_(records), partner_(std::move(partner)) {}
 
