@@ -52,8 +52,7 @@ BaseString* pathInStorage(std::string_view key, std::string_view relativePath, s
 
 void RPCServer::threadMethod() {
     // Subscriptions may keep the server: the peer must see the end all the same.
-    const std::unique_ptr<IOAbstract, void (*)(IOAbstract*)> closing(&stream_,
-                                                                     [](IOAbstract* stream) { stream->close(); });
+    const std::unique_ptr<RPCServer, void (*)(RPCServer*)> closing(this, [](RPCServer* server) { server->close(); });
     stream_.writeFormat("# Welcome to RPC Server. Git tag is %s (%s)\n", buildName, buildCommit);
     RPCRequestReader reader;
     auto line = makeRetained<BaseMutableBuffer>();
@@ -128,19 +127,30 @@ void RPCServer::reply(std::string_view id, const Fields& fields) {
 
 void RPCServer::startSender() {
     if (sender_) return;
-    sender_ = makeRetained<Sender>();
-    sender_->startThread();
+    const auto sender = makeRetained<Sender>();
+    sender->startThread();
+    std::lock_guard lock(newsMutex_);
+    sender_ = sender;
+}
+
+void RPCServer::close() {
+    stream_.close();
+    std::unique_lock lock(newsMutex_);
+    news_.clear();
+    const auto unneeded = std::exchange(sender_, nullptr);
+    lock.unlock();
 }
 
 void RPCServer::tell(std::string_view id, const Fields& fields) {
     constexpr std::size_t mostWaiting = 1 << 20;  // bytes
     const std::string line = lineOf(id, fields);
     std::unique_lock lock(newsMutex_);
-    if (news_.size() > mostWaiting) return;
+    const Retained<Sender> sender = sender_;
+    if (!sender || news_.size() > mostWaiting) return;
     const bool isFirst = news_.empty();
     news_ += line;
     lock.unlock();
-    if (isFirst) sender_->runOnThread([self = Retained(this)] { self->sendNews(); });
+    if (isFirst) sender->runOnThread([self = Retained(this)] { self->sendNews(); });
 }
 
 void RPCServer::sendNews() {

@@ -43,14 +43,15 @@ private:
     bool receiveFile(const RPCRequest& request);
     bool attachLog(const RPCRequest& request);
     void subscribe(const RPCRequest& request);
-    /// Before the first call of `tell`.
+    /// Without a sender there is no news.
     void startSender();
+    void close();
     void sendNews();
 
     const Retained<BaseObject> streamObject_;
     IOAbstract& stream_;
     std::recursive_mutex writing_;  ///< held for a whole reply, and for a whole file
-    Retained<Sender> sender_;
     std::mutex newsMutex_;
-    std::string news_;  ///< lines that the peer has yet to get
+    std::string news_;         ///< lines that the peer has yet to get
+    Retained<Sender> sender_;  ///< from the first subscription to the end of the stream
 };
