@@ -110,11 +110,12 @@ void TileCache::readTag(SQLWrapper* database) {
     BaseBuffer* tiles = nullptr;
     database->executeQuery("PRAGMA data_version"_S, &dataVersion_);
     database->executeQuery("SELECT current_tag, tag_tiles_list FROM bake"_S, &tag, &tiles);
+    const bool isSameEdition = objectsAreEqual(tag_, tag);  // else another program has begun a new one
     tag_ = tag;
     tagTiles_ = decodeTileList(tiles);
     isInTransaction_ = false;
     for (const auto& [id, tile] : newTiles_)
-        if (tile.md5) tagTiles_->insert(static_cast<uint32_t>(id));
+        if (tile.md5 && isSameEdition) tagTiles_->insert(static_cast<uint32_t>(id));
     hasUnsavedTiles_ = !newTiles_.empty();
     setSize(BaseFile::fileSizeAtPath(path) + newBytes_);
 }

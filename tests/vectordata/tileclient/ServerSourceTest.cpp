@@ -378,6 +378,10 @@ TEST_F(ServerSource, SharesItsCacheWithAnotherProgram) {
     ASSERT_TRUE(ours.remove(1) && ours.endTransaction());
     EXPECT_TRUE(theirs.store(3, "c"_S, bytes) && theirs.commit());
     EXPECT_EQ(theirs.tagTiles().numbers(), (std::vector<uint32_t>{2, 3}));
+
+    ASSERT_TRUE(ours.store(4, "d"_S, bytes) && theirs.saveMetadata(Dict(), "next"_S));
+    EXPECT_TRUE(ours.commit());
+    EXPECT_TRUE(ours.tagTiles().isEmpty()) << "these tiles are of the last edition";
 }
 
 TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {

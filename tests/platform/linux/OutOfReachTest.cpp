@@ -1,0 +1,23 @@
+#include <gtest/gtest.h>
+
+#include "core/formats/BaseDocument.h"
+#include "core/io/BaseFile.h"
+#include "core/io/isMissing.h"
+#include "fixtures/TemporaryFolder.h"
+
+TEST(OutOfReach, IsNotTheSameAsMissing) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    // As with a server that is away, nobody can tell what is in a folder that leads to itself.
+    std::filesystem::create_symlink("away", folder.path("away"));
+    BaseString *away = str(folder.path("away")), *route = str(folder.path("away/Route.rte"));
+    EXPECT_TRUE(isMissing(str(folder.path("none"))));
+    EXPECT_FALSE(isMissing(route));
+    EXPECT_NE(BaseFile::uniquePath(away, "Route"_S, "rte"_S)->view(), route->view()) << "which may be taken";
+
+    const auto document = makeRetained<BaseDocument>();
+    document->setFilePath(route);
+    EXPECT_FALSE(document->load());
+    EXPECT_TRUE(document->isOutOfReach());
+    EXPECT_FALSE(document->save());
+}
