@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <numbers>
 #include <random>
 
@@ -12,6 +13,7 @@
 #include "fixtures/ScriptedLoader.h"
 #include "fixtures/remoteCall.h"
 #include "geography/tiles/TileCubic.h"
+#include "platform/files.h"
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
@@ -115,7 +117,7 @@ TEST_F(BackgroundLoader, PublishesTheTilesInViewOfBothGridsAndTheLayersOnce) {
 
 TEST_F(BackgroundLoader, TellsTheCameraHowNearItMayCome) {
     const auto nearest = [this] { return camera->setDistance(1) ? camera->userDistance() : 0; };
-    ASSERT_TRUE(runsUntil([&] { return nearest() != 1080; }));
+    ASSERT_TRUE(runsUntil([&] { return nearest() > 1; }));
     EXPECT_NEAR(nearest(), 1360, 1);  // level 11.6 at 1280 x 800
 }
 
@@ -406,6 +408,8 @@ TEST_F(BackgroundLoader, OnlyTheCompleteMapClearsAwayTheCachesOfAnotherServer) {
     settings.set("notamsOnMap"_S, false);
     BaseString* foreign = tilesCacheFolderPath()->stringByAppendingPathComponent("tiles_0123abcd_5.db"_S);
     ASSERT_TRUE(BaseFile::writeStringToFile(foreign, "tiles"_S));
+    const std::filesystem::path file = platform::filePath(foreign->view());
+    last_write_time(file, last_write_time(file) - std::chrono::hours(25));
     start(7);
     EXPECT_TRUE(BaseFile::fileExistsAtPath(foreign));
     start(0);
