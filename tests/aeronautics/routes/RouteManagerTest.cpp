@@ -458,6 +458,7 @@ TEST_F(ActiveLeg, OfARoundTripLeadsHomeUntilThatIsReached) {
     ASSERT_EQ(route->getSelectedLeg(), 2);
     for (const double east : {double(NAN), 30'000., 15'000.}) flyTo(std::isnan(east) ? BaseGeoPoint{} : atSea(east));
     EXPECT_EQ(route->getSelectedLeg(), 2);
+    EXPECT_EQ(Route::routeWithFile(path)->getSelectedLeg(), 2) << "the program may end at any time";
 
     for (const auto& [east, leg] : {std::pair{10'000, 2}, {200, 1}}) {
         BaseAutoreleaseInstance pool;
