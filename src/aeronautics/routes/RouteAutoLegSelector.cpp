@@ -90,6 +90,7 @@ void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageOb
     } else {
         zoomBand_ = widestZoomBand;
         route_ = manager->getCurrentRoute();
+        pickedLeg_ = -1;
         isChosen_ = mustLeaveZone_ = false;
         buildSwitchZone();
         if (hasNewStart) checkDeparturePoint();
