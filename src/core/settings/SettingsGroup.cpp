@@ -9,7 +9,6 @@
 #include "core/settings/BaseDeviceIdentifier.h"
 #include "core/text/Format.h"
 #include "core/text/characters.h"
-#include "core/threads/logExceptions.h"
 #include "core/values/Base64.h"
 #include "platform/file_lock.h"
 
@@ -133,8 +132,12 @@ void SettingsGroup::takeIn(BaseDictionary* stored) {
             if (!stored->containsKey(key)) take(key);
         for (BaseString* key : *stored->allKeysAsStrings()) take(key);
     }
+    // On another thread: whoever saves holds locks that an observer may need.
     for (const auto& [key, change] : changes)
-        runLoggingExceptions("Observer of a setting", [&] { tellObservers(key, getValue(key), change); });
+        NotificationCenter::sharedInstance()->runOnThread(
+            [self = Retained(this), key = Retained(key), change = change] {
+                self->tellObservers(key, self->getValue(key), change);
+            });
 }
 
 // Observers

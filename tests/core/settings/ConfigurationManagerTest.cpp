@@ -39,8 +39,10 @@ public:
     void configurationChanged(BaseString* key, BaseObject* value, int change) override { record(key, value, change); }
     void record(BaseString* key, BaseObject* value, int change) {
         changes.push_back(formatted("%S=%@ (%d)", key, value, change)->utf8());
+        ++count;
     }
     std::vector<std::string> changes;
+    std::atomic<int> count = 0;
 };
 
 }  // namespace
@@ -172,6 +174,7 @@ TEST_F(ConfigurationManagerTest, ProgramsThatShareAFolderKeepEachOthersSettings)
 
     one->setValue("camera.zoom"_S, 7);
     EXPECT_TRUE(one->saveChanges());
+    EXPECT_TRUE(eventually([&] { return observer->count == 1; }));
     EXPECT_THAT(observer->changes, testing::ElementsAre("tilt=5 (1)"));
     for (const auto& settings : {one, open()}) {
         EXPECT_EQ(settings->getIntValue("camera.tilt"_S), 5);
