@@ -12,6 +12,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
 #include "core/text/characters.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "core/values/BaseNumber.h"
 #include "core/values/LockedObjectSlot.h"
@@ -118,22 +119,14 @@ BaseCurlHttpRequest::~BaseCurlHttpRequest() = default;
 
 // One transfer
 
+/// Nothing may be thrown through the library that calls them.
 struct BaseCurlHttpRequest::Callbacks {
     static size_t write(char* bytes, size_t size, size_t count, void* context) {
         auto* request = static_cast<BaseCurlHttpRequest*>(context);
         const size_t length = size * count;
-        if (!request->path_) {
-            // Unpacked, a few bytes can stand for gigabytes, and JSON takes thirty times its length as objects.
-            constexpr std::size_t largestAnswer = 64 << 20;
-            const bool hasRoom = request->response_->length() + length <= largestAnswer;
-            return hasRoom && request->response_->writeIO(bytes, length) ? length : 0;
-        }
-        // An error page is no part of the file, and leaves what is there as it is.
-        long status = 0;
-        curl_easy_getinfo(threadHandle(), CURLINFO_RESPONSE_CODE, &status);
-        if (!isSuccess(static_cast<int32_t>(status))) return length;
-        if (!request->file_) request->refusal_ = request->openFile();
-        return request->file_ && request->file_->writeIO(bytes, length) ? length : 0;
+        bool isTaken = false;
+        runLoggingExceptions("The response of a request", [&] { isTaken = request->take(bytes, length); });
+        return isTaken ? length : 0;
     }
 
     static int progress(void* context, curl_off_t total, curl_off_t now, curl_off_t, curl_off_t) {
@@ -141,13 +134,29 @@ struct BaseCurlHttpRequest::Callbacks {
         static std::atomic<uint32_t> reports = 0;  // of the whole process: one in ten is passed on
         if (request->item_ && total > 0 && reports++ % 10 == 0) {
             BaseAutoreleaseInstance pool;
-            request->tellDelegate("REQUEST_PROGRESS_DID_CHANGE"_S,
-                                  Dict("BYTES_COMPLETED"_S, static_cast<int64_t>(now) + request->offset_,
-                                       "BYTES_TOTAL"_S, static_cast<int64_t>(total) + request->offset_));
+            runLoggingExceptions("The progress of a request", [&] {
+                request->tellDelegate("REQUEST_PROGRESS_DID_CHANGE"_S,
+                                      Dict("BYTES_COMPLETED"_S, static_cast<int64_t>(now) + request->offset_,
+                                           "BYTES_TOTAL"_S, static_cast<int64_t>(total) + request->offset_));
+            });
         }
         return request->isAborted();
     }
 };
+
+bool BaseCurlHttpRequest::take(const char* bytes, size_t length) {
+    if (!path_) {
+        // Unpacked, a few bytes can stand for gigabytes, and JSON takes thirty times its length as objects.
+        constexpr std::size_t largestAnswer = 64 << 20;
+        return response_->length() + length <= largestAnswer && response_->writeIO(bytes, length);
+    }
+    // An error page is no part of the file, and leaves what is there as it is.
+    long status = 0;
+    curl_easy_getinfo(threadHandle(), CURLINFO_RESPONSE_CODE, &status);
+    if (!isSuccess(static_cast<int32_t>(status))) return true;
+    if (!file_) refusal_ = openFile();
+    return file_ && file_->writeIO(bytes, length);
+}
 
 RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     BaseAutoreleaseInstance pool;
@@ -282,7 +291,8 @@ RequestError BaseCurlHttpRequest::run(const Job& job) {
         RequestError& error;
         ~End() {
             const RequestState state = endState(error);
-            if (request.state_.exchange(state) != state) request.announceState(state);
+            if (request.state_.exchange(state) == state) return;
+            runLoggingExceptions("The end of a request", [&] { request.announceState(state); });
         }
     } end{*this, error};
 

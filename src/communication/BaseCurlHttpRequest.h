@@ -89,6 +89,8 @@ private:
     RequestError transferFile(const Job& job, int64_t offset);
     RequestError transfer(const Job& job, int64_t offset);
     RequestError openFile();
+    /// The next bytes of the answer. False when there is no room for them.
+    bool take(const char* bytes, size_t length);
     bool isAborted() const { return state_ == RequestStateCancelled || (abortTest_ && abortTest_()); }
     bool waitBeforeRetry(double seconds);
 

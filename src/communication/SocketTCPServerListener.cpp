@@ -1,6 +1,7 @@
 #include "communication/SocketTCPServerListener.h"
 
 #include "core/logging/log.h"
+#include "core/threads/logExceptions.h"
 
 bool SocketTCPServerListener::openIO() {
     if (!platform::startSockets()) logError("unable to initialize win sockets");
@@ -63,7 +64,7 @@ void SocketTCPServerListener::threadMethod() {
             logError("Socket Accept error : %d", error);
             return;
         }
-        handleConnection(make<SocketTCPServerConnection>(accepted));
+        runLoggingExceptions("A new connection", [&] { handleConnection(make<SocketTCPServerConnection>(accepted)); });
         logInfo("New client connected (%i)", static_cast<int32_t>(accepted));
     }
 }

@@ -56,6 +56,10 @@ void BaseException::log(std::source_location where) const {
     const auto logText = [&](LogLevel level, BaseString* text) {
         logFormatted(level, where, "%s", std::array{format::argument(text)});
     };
-    if (isLogged(LogLevel::Error)) logText(LogLevel::Error, getDescription());
-    if (isLogged(LogLevel::Debug)) logText(LogLevel::Debug, getStackTrace());
+    try {
+        if (isLogged(LogLevel::Error)) logText(LogLevel::Error, getDescription());
+        if (isLogged(LogLevel::Debug)) logText(LogLevel::Debug, getStackTrace());
+    } catch (const std::bad_alloc&) {
+        logError("There is no memory to describe an exception");
+    }
 }

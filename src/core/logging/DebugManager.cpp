@@ -47,11 +47,15 @@ constexpr NamedFilter namedFilters[] = {{"lua", comesFromLua}, {"ignoremissingre
 void logFormatted(LogLevel level, const std::source_location& where, std::string_view format,
                   std::span<const FormatArgument> arguments) {
     BaseAutoreleaseInstance pool;
-    InlineTextBuffer message;
-    format::append(message, format, arguments);
-    const std::string function = plainFunctionName(where.function_name());
-    DebugManager::log(level, {where.file_name(), static_cast<int32_t>(where.line()), function, level, format,
-                              str(withoutSecrets(message.view()))});
+    try {
+        InlineTextBuffer message;
+        format::append(message, format, arguments);
+        const std::string function = plainFunctionName(where.function_name());
+        DebugManager::log(level, {where.file_name(), static_cast<int32_t>(where.line()), function, level, format,
+                                  str(withoutSecrets(message.view()))});
+    } catch (const std::bad_alloc&) {
+        // Destructors and ending threads log too, where nothing may be thrown: the line is left out.
+    }
 }
 
 namespace {

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "core/threads/logExceptions.h"
+
 namespace ReadEncryptedFileLayer {
 
 namespace {
@@ -63,7 +65,8 @@ int openScrambled(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags,
     const int result = layer.xOpen(&layer, name, file, flags, grantedFlags);
     if (result != SQLITE_OK || !(flags & SQLITE_OPEN_MAIN_DB)) return result;
 
-    std::unique_ptr<SQLDescrambler> descrambler = descramblerFor(file);
+    std::unique_ptr<SQLDescrambler> descrambler;  // nothing may be thrown through SQLite
+    runLoggingExceptions("The key of a scrambled database", [&] { descrambler = descramblerFor(file); });
     if (!descrambler) {
         file->pMethods->xClose(file);
         file->pMethods = nullptr;

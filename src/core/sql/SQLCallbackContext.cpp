@@ -25,11 +25,15 @@ void SQLWrapper::callFunction(sqlite3_context* context, int argumentCount, sqlit
         sqlite3_result_error(context, message.data(), static_cast<int>(message.size()));
     };
     try {
-        SQLCallbackContext call(context, argumentCount, arguments);
-        (*static_cast<SQLCallback*>(sqlite3_user_data(context)))(call);
-    } catch (const BaseException& exception) {
-        exception.log();
-        fail(exception.info->stringForKey("message"_S, exception.getDescription())->view());
+        try {
+            SQLCallbackContext call(context, argumentCount, arguments);
+            (*static_cast<SQLCallback*>(sqlite3_user_data(context)))(call);
+        } catch (const BaseException& exception) {
+            exception.log();
+            fail(exception.info->stringForKey("message"_S, exception.getDescription())->view());
+        }
+    } catch (const std::bad_alloc&) {
+        sqlite3_result_error_nomem(context);
     } catch (...) {
         fail("An unknown exception was thrown");
     }

@@ -2,6 +2,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/threads/logExceptions.h"
 
 BaseOperationQueue::BaseOperationQueue(bool startNow) {
     if (startNow) startThread();
@@ -67,14 +68,13 @@ void BaseOperationQueue::setCompletionNotificationName(BaseString* name) {
 }
 
 void BaseOperationQueue::threadMethod() {
-    while (isRunning()) {
-        BaseAutoreleaseInstance pool;
+    runTurns("Operation queue", this, [this] {
         waitUntil([this] { return !pending_.empty() || !isHeldByOthers(); });
         if (const auto operation = takeNextOperation()) {
             operation->perform();
             finishCurrentOperation();
         }
-    }
+    });
 }
 
 Retained<BaseOperation> BaseOperationQueue::takeNextOperation() {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <limits>
+#include <list>
 
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -58,8 +58,8 @@ struct BaseThread::Control {
     std::thread::id threadId;
     std::atomic<bool> running = false;     // read without the lock, too
     std::atomic<bool> wasStopped = false;  // and not started again
-    std::deque<Call> calls;
-    uint64_t callsPosted = 0;  // in total
+    std::list<Call> calls;                 // an empty one needs no memory, so that a thread's object can always end
+    uint64_t callsPosted = 0;              // in total
     Happenings changes;
 
     uint64_t callsTaken() const { return callsPosted - calls.size(); }
@@ -99,7 +99,7 @@ BaseThread::BaseThread(bool keepsSelfReference)
 BaseThread::~BaseThread() {
     if (thread_.joinable()) thread_.detach();  // it may be this one
     BaseThreadManager::sharedInstance()->remove(this);
-    std::deque<Call> uncalled;  // released without the lock
+    std::list<Call> uncalled;  // released without the lock
     std::lock_guard lock(control_->mutex);
     uncalled.swap(control_->calls);
 }
@@ -126,6 +126,18 @@ bool BaseThread::startThread() {
     return true;
 }
 
+namespace {
+
+BaseString* nameOfWork(BaseObject* object) {
+    try {
+        return formatted("Thread method of object %p of class %s", object, object->getClass());
+    } catch (const std::bad_alloc&) {
+        return "Thread method"_S;
+    }
+}
+
+}  // namespace
+
 void BaseThread::threadEntryPoint(BaseThread* thread, std::shared_ptr<Control> control) {
     BaseAutoreleaseInstance pool;
     currentThread = thread;
@@ -136,7 +148,7 @@ void BaseThread::threadEntryPoint(BaseThread* thread, std::shared_ptr<Control> c
 
     BaseObject* object = thread->object_;
     const bool keepsObject = thread->keepsSelfReference_;
-    BaseString* name = formatted("Thread method of object %p of class %s", object, object->getClass());
+    BaseString* name = nameOfWork(object);
     logDebug("%S started", name);
     try {
         thread->threadMethod();

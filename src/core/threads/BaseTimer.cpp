@@ -83,7 +83,10 @@ void BaseTimer::call() {
     if (!owner || BaseObject::timers(owner)->objectForKey(id_) != this) return;  // cancelled or replaced
     runLoggingExceptions("Timer", function_);
     if (!(flags_ & OneShot)) return;
-    // Only this one: the function may have started a new timer with the same id.
-    BaseObject::timers(owner)->removeObjectsPassingTest(
-        [this](BaseImmutableObject*, BaseObject* timer) { return timer == this; });
+    // Only this one: the function may have started a new timer with the same id. And without fail, since a timer that
+    // throws is tried again.
+    runLoggingExceptions("The end of a timer", [&] {
+        BaseObject::timers(owner)->removeObjectsPassingTest(
+            [this](BaseImmutableObject*, BaseObject* timer) { return timer == this; });
+    });
 }

@@ -204,7 +204,7 @@ void ParallelFor::stopWorkers() {
 
 void ParallelFor::startWorkers() {
     for (const auto& worker : workers_) {
-        if (!worker->startThread()) continue;
+        if (!worker->isStarted()) worker->startThread();
         std::lock_guard lock(loops_->mutex);
         loops_->hasWorkers = true;
     }

@@ -30,6 +30,7 @@ public:
     void cancelAll();
     /// Ends all loops and waits until no body is at work.
     void stopWorkers();
+    /// Those that don't run.
     void startWorkers();
 
 private:

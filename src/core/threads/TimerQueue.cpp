@@ -7,6 +7,7 @@
 
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "core/threads/BaseTimer.h"
+#include "core/threads/logExceptions.h"
 #include "platform/clock.h"
 #include "platform/process.h"
 
@@ -42,13 +43,17 @@ void TimerQueue::haveNextAwaited() {
 void TimerQueue::serve() {
     for (;;) {
         BaseAutoreleaseInstance pool;
-        BaseTimer* timer = waitForDueTimer();
-        timer->fire();
-        if (!takeBack(timer)) return;
+        Timers::node_type timer = waitForDueTimer();
+        bool hasFired = false;
+        runLoggingExceptions("Timer queue", [&] {
+            timer.value()->fire();
+            hasFired = true;
+        });
+        if (!takeBack(std::move(timer), hasFired)) return;
     }
 }
 
-BaseTimer* TimerQueue::waitForDueTimer() {
+TimerQueue::Timers::node_type TimerQueue::waitForDueTimer() {
     std::unique_lock lock(mutex_);
     for (;;) {
         if (timers_.empty()) {
@@ -61,20 +66,23 @@ BaseTimer* TimerQueue::waitForDueTimer() {
             changed_.wait_for(lock, std::chrono::duration<double>(seconds));
             continue;
         }
-        timers_.erase(timers_.begin());
+        Timers::node_type due = timers_.extract(timers_.begin());
         if (!BaseObject::retainIfAlive(next)) continue;  // it is dying, and waits for the lock to take itself out
         --idleThreads_;
-        haveNextAwaited();
-        return next;
+        runLoggingExceptions("Timer queue", [this] { haveNextAwaited(); });  // else this thread does when it is back
+        return due;
     }
 }
 
-bool TimerQueue::takeBack(BaseTimer* timer) {
+bool TimerQueue::takeBack(Timers::node_type timer, bool hasFired) {
     constexpr int enoughIdleThreads = 2;
+    constexpr double pauseWithoutMemory = 0.1;  // seconds
     std::lock_guard lock(mutex_);
-    if (timer->period_ > 0) {
-        timer->due_ = std::max(timer->due_ + timer->period_, platform::monotonicSeconds());
-        timers_.insert(timer);
+    BaseTimer* const back = timer.value();
+    const double pause = hasFired ? back->period_ : pauseWithoutMemory;
+    if (pause > 0) {
+        back->due_ = std::max(back->due_ + pause, platform::monotonicSeconds());
+        timers_.insert(std::move(timer));
         changed_.notify_one();
     }
     if (idleThreads_ == enoughIdleThreads) return false;

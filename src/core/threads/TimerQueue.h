@@ -21,18 +21,18 @@ private:
     struct ComesFirst {
         bool operator()(const BaseTimer* a, const BaseTimer* b) const;
     };
+    using Timers = std::set<BaseTimer*, ComesFirst>;
 
     /// Lets an idle thread look which timer is next now, a new one where all are at work.
     void haveNextAwaited();
     void serve();
-    /// Kept alive by the current pool.
-    BaseTimer* waitForDueTimer();
-    /// Takes back a timer that has fired. False when this thread isn't needed any more.
-    bool takeBack(BaseTimer* timer);
+    /// Out of the set, and kept alive by the current pool.
+    Timers::node_type waitForDueTimer();
+    /// Takes back a timer that was due. False when this thread isn't needed any more.
+    bool takeBack(Timers::node_type timer, bool hasFired);
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::set<BaseTimer*, ComesFirst>
-        timers_;  ///< those that wait, not those that fire; each takes itself out when it dies
+    Timers timers_;  ///< those that wait, not those that fire; each takes itself out when it dies
     int idleThreads_ = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/objects/BaseAutoreleaseInstance.h"
 #include "core/threads/BaseThread.h"
 
 /// Inside a `catch (...)`: logs what was thrown, after who it ended.
@@ -19,4 +20,21 @@ bool runLoggingExceptions(const char* who, Work&& work) {
         logCurrentException(who);
     }
     return true;
+}
+
+/// The loop of a thread: turn after turn, each in a pool of its own, until the thread is to end. A turn that throws is
+/// logged and costs a moment, but not the thread.
+template <class Turn>
+void runTurns(const char* who, BaseThread* thread, Turn turn) {
+    constexpr double pauseAfterFailure = 0.1;  // seconds
+    while (thread->isRunning()) {
+        BaseAutoreleaseInstance pool;
+        bool hasSucceeded = false;
+        const auto attempt = [&] {
+            turn();
+            hasSucceeded = true;
+        };
+        if (!runLoggingExceptions(who, attempt)) throw BaseThread::ThreadCancelException();
+        if (!hasSucceeded) BaseThread::sleep(pauseAfterFailure);
+    }
 }

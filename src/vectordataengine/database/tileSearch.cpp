@@ -17,14 +17,19 @@ struct SearchedTile {
 /// The coordinates of a row of an area table, or those around all rows below a node of its tree.
 enum Column { MinX, MaxX, MinY, MaxY, MinZ, MaxZ, MinLod, MaxLod, ColumnCount };
 
-/// Null for an id that names no tile.
-SearchedTile* newSearchedTile(uint64_t packedId) {
+/// Gives the query the tile of that id, and returns SQLite's code. Nothing may be thrown through SQLite: its connection
+/// would stay locked.
+int setSearchedTile(sqlite3_rtree_query_info* query, uint64_t packedId) {
     BaseAutoreleaseInstance pool;
     try {
         const auto* tile = make<TileCubic>(packedId);
-        return new SearchedTile{tile->lod, tile->cartesianBoundingBox()};
-    } catch (const BaseException&) {
-        return nullptr;
+        query->pUser = new SearchedTile{tile->lod, tile->cartesianBoundingBox()};
+        query->xDelUser = [](void* searched) { delete static_cast<SearchedTile*>(searched); };
+        return SQLITE_OK;
+    } catch (const std::bad_alloc&) {
+        return SQLITE_NOMEM;
+    } catch (...) {
+        return SQLITE_MISUSE;  // the id names no tile
     }
 }
 
@@ -45,9 +50,8 @@ int testAgainstTile(sqlite3_rtree_query_info* query) {
     if (query->nParam != 1 || query->nCoord != ColumnCount) return SQLITE_MISUSE;
     if (!query->pUser) {
         // Not from `aParam`: a double loses the low bits of a deep tile's id, which are its level and face.
-        query->pUser = newSearchedTile(static_cast<uint64_t>(sqlite3_value_int64(query->apSqlParam[0])));
-        if (!query->pUser) return SQLITE_MISUSE;
-        query->xDelUser = [](void* tile) { delete static_cast<SearchedTile*>(tile); };
+        const auto id = static_cast<uint64_t>(sqlite3_value_int64(query->apSqlParam[0]));
+        if (const int result = setSearchedTile(query, id); result != SQLITE_OK) return result;
     }
     query->rScore = query->iLevel;
     // Also below a node that lies inside the tile: each row has levels of its own.

@@ -47,7 +47,14 @@ void LoadingPass::load(ParallelFor& workers) {
                            BaseColor::redColor());
     };
     // The workers own the jobs: a cancelled pass is gone before they are done.
-    const auto runJob = [jobs = std::move(jobs_)](int32_t index) { jobs[static_cast<std::size_t>(index)].run(); };
+    const auto runJob = [jobs = std::move(jobs_), lacksMemory = lacksMemory_](int32_t index) {
+        try {
+            jobs[static_cast<std::size_t>(index)].run();
+        } catch (const std::bad_alloc&) {
+            *lacksMemory = true;
+            throw;
+        }
+    };
     workers.run(0, count, runJob, showProgress, progressInterval);
     BaseThread::getCurrentThread()->checkCancellation();
     VEConsole::setLine("Ldr"_S, formatted("Loaded %d new tiles, reused %u", count, reused_), BaseColor::greenColor());

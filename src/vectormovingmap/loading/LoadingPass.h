@@ -17,6 +17,8 @@ public:
     void add(BaseArray* tiles, const std::vector<Retained<VectorLoaderAbstract>>& loaders, TileResultCache& cache);
     /// Returns when every job has ended. One that throws leaves its tile for the next pass.
     void load(ParallelFor& workers);
+    /// False when tiles are missing because there was no memory for them.
+    bool isComplete() const { return !*lacksMemory_; }
     /// New arrays of the cached render data: one under "LOADER_LAYER" for each layer of each loader, but for the styled
     /// polygons, which are all merged under "mergedSP".
     BaseDictionary* result() const;
@@ -40,4 +42,5 @@ private:
     std::vector<Share> shares_;
     std::vector<Job> jobs_;
     uint32_t reused_ = 0;
+    const std::shared_ptr<std::atomic<bool>> lacksMemory_ = std::make_shared<std::atomic<bool>>(false);
 };

@@ -4,6 +4,7 @@
 
 #include "core/logging/log.h"
 #include "core/threads/ParallelFor.h"
+#include "core/threads/logExceptions.h"
 #include "platform/clock.h"
 
 using ThreadCanceller = VectorMovingMapDataBackgroundLoader::ThreadCanceller;
@@ -55,7 +56,13 @@ void ThreadCanceller::restart(VectorMovingMapDataBackgroundLoader& loader) {
     const double start = platform::monotonicSeconds();
     loader.parallelFor_->stopWorkers();
     loader.stopThread();
-    loader.parallelFor_->startWorkers();
-    loader.startThread();
+    while (!loader.isStarted()) {
+        constexpr double pauseWithoutThreads = 0.1;  // seconds
+        runLoggingExceptions("Restart of the background data loader", [&] {
+            loader.parallelFor_->startWorkers();
+            loader.startThread();
+        });
+        if (!loader.isStarted()) sleep(pauseWithoutThreads);
+    }
     logDebug("Cancel of background data loader took %4k", platform::monotonicSeconds() - start);
 }

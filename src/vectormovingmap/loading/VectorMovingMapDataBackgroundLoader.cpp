@@ -1,6 +1,7 @@
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
@@ -57,10 +58,19 @@ void BackgroundLoader::stop() {
 
 void BackgroundLoader::subscribeToChanges() {
     const auto subscribe = [this](BaseString* name, auto handler) {
-        NotificationCenter::subscribe(this, name, handler, NotifySubscriberThread);
+        const auto loseNothing = [=, this](NotificationMessage& message) {
+            try {
+                std::invoke(handler, this, message);
+            } catch (const std::bad_alloc&) {
+                forgetAllResults();  // which of them are stale is not known any more
+                tilesChanged_ = true;
+                throw;
+            }
+        };
+        NotificationCenter::subscribe(this, name, loseNothing, NotifySubscriberThread);
     };
     subscribe("UIApplicationDidReceiveMemoryWarningNotification"_S,
-              [this](NotificationMessage&) { forgetAllResults(); });
+              [](BackgroundLoader* loader, NotificationMessage&) { loader->forgetAllResults(); });
     subscribe("kMsgVectorMapStyleChanged"_S, &BackgroundLoader::styleChanged);
     subscribe("kMsgVectorLoaderUpdated"_S, &BackgroundLoader::loaderUpdated);
     subscribe("kMsgVectorTileUpdated"_S, &BackgroundLoader::tilesUpdated);
@@ -147,17 +157,23 @@ void BackgroundLoader::dropSource(VectorLoaderAbstract* loader) {
 
 template <class Change>
 void BackgroundLoader::tellViewNews(Change change) {
-    std::unique_lock lock(exchangeMutex_);
-    const bool isCallQueued = viewNews_.camera || viewNews_.size;
+    const std::lock_guard lock(exchangeMutex_);
+    // Queued first: if that fails there are no news, and the next frame tells them again.
+    if (!viewNews_.camera && !viewNews_.size) runOnThread([this] { applyViewNews(); });
     change(viewNews_);
-    lock.unlock();
-    if (!isCallQueued) runOnThread([this] { applyViewNews(); });
 }
 
 void BackgroundLoader::setCamera(const VEVector3d& groundPoint, double distance, const VEVector3d& backwardAxis) {
     canceller_->cancelIfJumpedTo(distance);
     const CameraState camera{groundPoint, distance, backwardAxis};
-    if (std::exchange(lastCamera_, camera) != camera) tellViewNews([&](ViewNews& news) { news.camera = camera; });
+    if (isViewLost_) {
+        lastCamera_ = {};
+        reload();
+        isViewLost_ = false;
+    }
+    if (lastCamera_ == camera) return;
+    tellViewNews([&](ViewNews& news) { news.camera = camera; });
+    lastCamera_ = camera;
 }
 
 void BackgroundLoader::reload() {
@@ -166,9 +182,17 @@ void BackgroundLoader::reload() {
 
 void BackgroundLoader::applyViewNews() {
     std::unique_lock lock(exchangeMutex_);
-    const auto [camera, size] = std::exchange(viewNews_, {});
+    const ViewNews news = std::exchange(viewNews_, {});
     lock.unlock();
+    try {
+        applyView(news.camera, news.size);
+    } catch (const std::bad_alloc&) {
+        isViewLost_ = true;
+        throw;
+    }
+}
 
+void BackgroundLoader::applyView(const std::optional<CameraState>& camera, const std::optional<VEVector2>& size) {
     if (size) applyViewSize(*size);
     if (camera)
         hasCameraJumped_ |= ThreadCanceller::isJump(std::exchange(cameraDistance_, camera->distance), camera->distance);
@@ -209,13 +233,24 @@ void BackgroundLoader::threadMethod() {
 
         // Taken first: a pass may serve calls, and a style that changes meanwhile counts for the next one.
         const bool sendsLayers = std::exchange(layersChanged_, false);
-        bool isPublished = false;
-        const bool isCancelled = !runLoggingExceptions("Loading pass", [&] { isPublished = runPass(sendsLayers); });
+        bool isPublished = false, hasFailed = true;
+        const bool isCancelled = !runLoggingExceptions("Loading pass", [&] {
+            isPublished = runPass(sendsLayers);
+            hasFailed = false;
+        });
         if (!isPublished) layersChanged_ |= sendsLayers;
+        if (!isCancelled && hasFailed) tryAgainSoon();
         if (!isCancelled) continue;
         tilesChanged_ = true;  // for the thread that takes this one's place
         return;
     }
+}
+
+/// After a pass that was refused memory. Changes that come meanwhile are served, and start the next one as well.
+void BackgroundLoader::tryAgainSoon() {
+    constexpr double pause = 0.5;  // seconds
+    waitUntil([this] { return !isHeldByOthers(); }, pause);
+    tilesChanged_ = true;
 }
 
 /// False when the view was gone before the result could be published.
@@ -246,8 +281,10 @@ bool BackgroundLoader::runPass(bool sendsLayers) {
     hasCameraJumped_ = false;
     waitUntil([this] { return mayPublish_ || hasCameraJumped_ || !isHeldByOthers(); });
     tilesChanged_ |= hasCameraJumped_;
-    if (!hasCameraJumped_) publish(result);
-    return !hasCameraJumped_;
+    if (hasCameraJumped_) return false;
+    publish(result);
+    if (!pass.isComplete()) tryAgainSoon();
+    return true;
 }
 
 /// The view may be about to turn to the satellite picture: by a new theme, by other loaders, and in any order.

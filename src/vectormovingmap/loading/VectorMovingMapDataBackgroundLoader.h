@@ -103,12 +103,14 @@ private:
     template <class Change>
     void tellViewNews(Change change);
     void applyViewNews();
+    void applyView(const std::optional<CameraState>& camera, const std::optional<VEVector2>& size);
     void applyViewSize(VEVector2 size);
 
     void threadMethod() override;
     bool runPass(bool sendsLayers);
     void beginWaitingForPhotograph();
     bool hasPhotographOrWaitedLongEnough(const LoadingPass& pass);
+    void tryAgainSoon();
     BaseArray* tilesToLoad(VectorLoaderAbstract::Grid index);
     void announceLevel(VectorLoaderAbstract::Grid index, BaseArray* tiles);
     void publish(BaseDictionary* result);
@@ -138,5 +140,6 @@ private:
     std::mutex exchangeMutex_;
     ViewNews viewNews_;
     Retained<BaseDictionary> pendingResult_;
-    bool mayPublish_ = true;  ///< written by the main thread, through `updateAndNotify`
+    bool mayPublish_ = true;                ///< written by the main thread, through `updateAndNotify`
+    std::atomic<bool> isViewLost_ = false;  ///< the loader thread was refused memory: the next frame tells it again
 };

@@ -8,6 +8,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/Description.h"
 #include "core/objects/SharedInstanceHolder.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseNumber.h"
 #include "core/values/hasElapsed.h"
@@ -74,17 +75,16 @@ bool WeatherDataSource::isIdle() {
 }
 
 void WeatherDataSource::threadMethod() {
-    while (isRunning()) {
-        BaseAutoreleaseInstance pool;
+    runTurns("Gridded weather", this, [this] {
         if (BaseDictionary* message = nextMessage()) {
             logDebug("message: %@", message);
-            if (message->intForKey("type"_S) == Stop) return;
+            if (message->intForKey("type"_S) == Stop) return signalStop();
             serve(message);
         } else {
             checkForUpdates();
             updateAndNotify([this] { isIdle_ = messages_->count() == 0; });
         }
-    }
+    });
 }
 
 /// Null when none comes for a while.

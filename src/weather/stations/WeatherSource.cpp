@@ -11,6 +11,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/threads/BaseTimer.h"
+#include "core/threads/logExceptions.h"
 #include "geography/AreaCache.h"
 #include "weather/stations/WeatherStationsLoader.h"
 
@@ -173,17 +174,16 @@ void WeatherSource::refreshTimerFired() {
 // Downloading
 
 void WeatherSource::threadMethod() {
-    while (isRunning()) {
-        BaseAutoreleaseInstance pool;
+    runTurns("Weather of stations", this, [this] {
         waitUntil([this] { return pending_->count() > 0 || !isHeldByOthers(); });
         Identifiers* batch = nextBatch();
-        if (batch->count() == 0) continue;
+        if (batch->count() == 0) return;
 
         const bool hasNews = loadWeatherDataForStations(batch)->count() > 0;
         underLock([&] { pending_->removeObjectsInArray(batch); });
         if (hasNews) announceChange();
         sleep(pauseBetweenRequests);
-    }
+    });
 }
 
 WeatherSource::Identifiers* WeatherSource::nextBatch() {

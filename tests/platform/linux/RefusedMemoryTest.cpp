@@ -1,0 +1,55 @@
+#include "fixtures/RefusedMemory.h"
+
+#include <gtest/gtest.h>
+
+#include "fixtures/MapOfTheSampleWorld.h"
+
+namespace {
+
+class MapWithoutMemory : public MapOfTheSampleWorld {
+protected:
+    static constexpr BaseGeoPoint elsewhere[] = {{7.4, 46.9}, {8.9, 46.0}, {11.4, 47.3}, {13.0, 47.8}};
+
+    /// Looks at many places from many heights.
+    void flyAbout() {
+        for (int stop = 0; stop < 40; ++stop) {
+            const BaseAutoreleaseInstance pool;
+            watchdog.note("at stop " + std::to_string(stop));
+            camera()->setLocation(elsewhere[stop % std::size(elsewhere)]);
+            camera()->setDistance(10'000 << stop % 7);
+            settings.set("zonesAlt"_S, 10'000 + stop);
+            framesFor(0.1);
+        }
+    }
+    bool doAllSourcesAnswer() {
+        const auto isHeard = std::make_shared<std::atomic<bool>>(false);
+        NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, nullptr, nullptr,
+                                   [isHeard](uint32_t) { *isHeard = true; });
+        return framesUntil([&] { return isHeard->load(); });
+    }
+};
+
+}  // namespace
+
+TEST_F(MapWithoutMemory, IsWholeAgainOnceThereIsSome) {
+    WorldServer world(startTime);
+    world.recordRequests();
+    constexpr int32_t altitude = 15'000;
+    settings.set("zonesAlt"_S, altitude);
+    startWith(world);
+    const ScenePicture whole = completePicture(world);
+
+    hasDamagedFiles = true;  // what is refused memory logs an exception
+    for (const uint32_t oneIn : {100'000, 10'000, 1'000}) {
+        const RefusedMemory refused(oneIn);
+        flyAbout();
+    }
+    EXPECT_GT(RefusedMemory::count(), 50);
+
+    settings.set("zonesAlt"_S, altitude);
+    camera()->setLocation(home);
+    camera()->setDistance(homeDistance);
+    EXPECT_TRUE(comesToShow(whole));
+    EXPECT_TRUE(doAllSourcesAnswer());
+    EXPECT_TRUE(ConfigurationManager::sharedInstance()->saveChanges());
+}
