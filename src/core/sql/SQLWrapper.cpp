@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::string_view inMemory = ":memory:";
-constexpr int longestWaitForLock = 1000;  // milliseconds
+constexpr int longestWaitForLock = 5000;  // milliseconds: a slow disk takes that long for one commit of another program
 
 /// The database that all who open one file share while somebody keeps it.
 class DatabaseReference final : public Object<"DatabaseReference"> {
@@ -99,7 +99,7 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
         database->close();
         database->damageCount_ = 0;
-        isFine = (isEmpty || discard(file, mode)) && database->openDB() && database->passesAsOneTransaction(creation) &&
+        isFine = (isEmpty || discard(file, mode)) && database->openDB() && database->createContent(creation) &&
                  database->passes(isUsable);
         if (isFine && mode & SQLMode::Replaceable) BaseFile::deleteFile(damageMarkOf(path));
     }
@@ -133,8 +133,10 @@ bool SQLWrapper::openDB() {
 int SQLWrapper::connect(const char* path, int flags, const char* fileLayer) {
     sqlite3* connection = nullptr;
     const int result = sqlite3_open_v2(path, &connection, flags, fileLayer);
-    if (result == SQLITE_OK) sqlite3_busy_timeout(connection, longestWaitForLock);
     connection_ = connection;
+    if (result != SQLITE_OK) return result;
+    sqlite3_busy_timeout(connection, longestWaitForLock);
+    setWaitsForDisk(!(mode_ & SQLMode::Replaceable));
     return result;
 }
 
@@ -146,6 +148,11 @@ int SQLWrapper::connectReadOnly(const char* path) {
     if (result != SQLITE_NOTADB) return result;
     close();
     return connect(path, SQLITE_OPEN_READONLY, ReadEncryptedFileLayer::registeredName());
+}
+
+void SQLWrapper::setWaitsForDisk(bool waits) {
+    const char* sql = waits ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=OFF";
+    sqlite3_exec(connection_, sql, nullptr, nullptr, nullptr);
 }
 
 void SQLWrapper::close() {
@@ -169,6 +176,14 @@ bool SQLWrapper::passes(const Step& step) {
         exception.log();
         return false;
     }
+}
+
+/// Without waiting for the disk: until the first change after it, which does, the file can be made anew.
+bool SQLWrapper::createContent(const Step& creation) {
+    setWaitsForDisk(false);
+    const bool isCreated = passesAsOneTransaction(creation);
+    if (connection_) setWaitsForDisk(!(mode_ & SQLMode::Replaceable));
+    return isCreated;
 }
 
 bool SQLWrapper::passesAsOneTransaction(const Step& step) {
@@ -323,6 +338,7 @@ SQLWrapper::ColumnUnitKinds SQLWrapper::readUnitKinds(const char* table) {
 
 void SQLWrapper::error(BaseString* message) {
     noteErrorCode(sqlite3_errcode(connection_));
+    if (connection_ && sqlite3_errcode(connection_) == SQLITE_NOMEM) throw std::bad_alloc();
     throwException<SQLException>(Dict("query"_S, lastQuery_, "error"_S, message));
 }
 

@@ -24,8 +24,8 @@ enum Flag : uint8_t {
     Keep32Statements = 24,
     KeepDamagedFile = 32,  ///< for what the user made: a file that begins anew is first moved aside, as "NAME.damaged"
     Unshared = 64,         ///< a connection of its own, with its own transactions, to the file that is there now
-    /// For what is soon made again: a file with damage deep inside begins anew too. A small one is searched for that
-    /// when it is opened; in a large one a query must have met it before.
+    /// For what is soon made again: nothing waits for the disk, and a file with damage deep inside begins anew too. A
+    /// small one is searched for that when it is opened; in a large one a query must have met it before.
     Replaceable = 128,
 };
 }  // namespace SQLMode
@@ -83,7 +83,7 @@ public:
     /// transaction are lost. After a failure the old file is open again.
     bool replaceFile(BaseString* source);
 
-    /// Throws an `SQLException` with the latest query.
+    /// Throws an `SQLException` with the latest query, or `std::bad_alloc` where SQLite was refused memory.
     [[noreturn]] void error(BaseString* message);
     const char* engineMessage() const;
     /// The unit kind that a column was declared with, as in "REAL_NM"; 0 for none.
@@ -103,7 +103,10 @@ private:
     int connectReadOnly(const char* path);
     bool isIntact();
     bool passes(const Step& step);
+    bool createContent(const Step& creation);
     bool passesAsOneTransaction(const Step& step);
+    /// Whether a commit returns only when it would survive a power cut.
+    void setWaitsForDisk(bool waits);
 
     bool run(BaseString* sql, std::span<const SQLArgument> arguments);
     bool runOne(SQLStatement* statement, std::span<const SQLArgument> arguments);
