@@ -193,10 +193,13 @@ double RouteLeg::getMinimumSafeAltitude(int32_t* manualIsValid) const {
 ElevationVector* RouteLeg::getElevationVector() {
     const ElevationLeg way{locationOf(origin_.get(), true), getToLocation(), values_.corridorWidth,
                            values_.corridorWidth > 0};
-    BaseString* terrain = ElevationSampler::sharedSampler()->configurationId(way.identifier());
+    ElevationSampler* sampler = ElevationSampler::sharedSampler();
+    BaseString* terrain = nullptr;
+    const bool isTerrainKnown = sampler->read([&] { terrain = sampler->configurationId(way.identifier()); });
     const std::lock_guard lock(profileMutex_);
-    if (!profile_ || !objectsAreEqual(terrain, terrainOfProfile_)) profile_ = makeRetained<ElevationVector>(true);
-    terrainOfProfile_ = terrain;
+    const bool isTerrainNew = isTerrainKnown && terrainOfProfile_ && !terrainOfProfile_->isEqual(terrain);
+    if (!profile_ || isTerrainNew) profile_ = makeRetained<ElevationVector>(true);
+    if (isTerrainKnown) terrainOfProfile_ = terrain;
     profile_->setPoints(way.start, way.end, way.width, way.extends);
     return retainAutorelease(profile_.get());
 }

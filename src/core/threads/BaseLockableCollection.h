@@ -11,6 +11,13 @@ public:
 
     /// A thread that holds the lock may take it again.
     [[nodiscard]] Lock scopedLock() const { return Lock(mutex_); }
+    /// For those who must not wait: false, and nothing done, while another thread has the lock.
+    template <class Work>
+    bool tryUnderLock(const Work& work) const {
+        const Lock lock(mutex_, std::try_to_lock);
+        if (lock) work();
+        return lock.owns_lock();
+    }
 
 protected:
     ~BaseLockableCollection() = default;

@@ -60,6 +60,12 @@ SQLWrapper* openDatabase() {
 
 ElevationCache::ElevationCache() : database(openDatabase()) {}
 
+bool ElevationCache::tryReading(const std::function<void()>& work) const {
+    if (database) return database->tryUnderLock(work);
+    work();
+    return true;
+}
+
 std::optional<SampledLeg> ElevationCache::load(BaseString* legIdentifier, BaseString* configurationId) {
     if (!database) return {};
     SampledLeg found;

@@ -1,6 +1,7 @@
 #include "geography/elevation/ElevationSampler.h"
 
 #include "core/logging/log.h"
+#include "core/threads/mainThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "geography/elevation/ElevationVector.h"
 
@@ -23,6 +24,12 @@ void ElevationSampler::setSharedSampler(ElevationSampler* sampler) { sharedSlot(
 
 BaseString* ElevationSampler::configurationId(BaseString*) { return ""_S; }
 
+bool ElevationSampler::read(const std::function<void()>& work) {
+    if (!isBackgroundThread()) return tryReading(work);
+    work();
+    return true;
+}
+
 bool ElevationSampler::loadAsync(ElevationVector* vector) {
     BaseString* identifier = vector->identifier();
     for (BaseOperation* operation : *queue->operationsWithTag(identifier)) {
@@ -30,7 +37,7 @@ bool ElevationSampler::loadAsync(ElevationVector* vector) {
         logInfo("%s sampling in progress (%p)", identifier, vector);
         return false;
     }
-    auto* operation = make<BaseOperation>([vector = Retained(vector)] { vector->sampleNow(true); });
+    auto* operation = make<BaseOperation>([vector = Retained(vector)] { vector->update(); });
     operation->tag = identifier;
     queue->addOperation(operation);
     return true;

@@ -34,12 +34,20 @@ public:
     /// Names the terrain data that a leg touches, by the leg's identifier: a stored profile is good while this stays.
     virtual BaseString* configurationId(BaseString* legIdentifier);
 
-    /// Queues the vector. False when the same leg is being sampled already, or waits for it.
+    /// Runs work that reads terrain and stored profiles. The main thread doesn't wait while either is being written:
+    /// false then, and nothing was done.
+    bool read(const std::function<void()>& work);
+    /// Has the vector updated on the thread for that. False when the same leg is being sampled already, or waits for
+    /// it.
     bool loadAsync(ElevationVector* vector);
     /// False when its leg was never sampled over the present terrain.
     bool loadFromCache(ElevationVector* vector);
     /// Keeps what was sampled for the vector, together with the configuration id from before the sampling.
     bool storeToCache(ElevationVector* vector, const SampledLeg& sampled, BaseString* configurationId);
+
+protected:
+    /// False, with nothing done, where the work would have to wait for a writer.
+    virtual bool tryReading(const std::function<void()>& work) { return cache.tryReading(work); }
 
 private:
     ElevationCache cache;

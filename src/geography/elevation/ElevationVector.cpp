@@ -88,17 +88,17 @@ void ElevationVector::update() {
         return;
     }
     const bool isCacheable = usesCache && roughLookups(current) > fewLookups;
-    if (isCacheable) {
-        ElevationSampler* sampler = ElevationSampler::sharedSampler();
-        if (sampler->loadFromCache(this)) return;
-        if (!isBackgroundThread()) {
-            const bool isQueued = sampler->loadAsync(this);
-            std::lock_guard guard(lock);
-            updateIsDue = !isQueued;
-            return;
-        }
-    }
-    sampleNow(isCacheable);
+    ElevationSampler* sampler = ElevationSampler::sharedSampler();
+    bool isUpToDate = false;
+    sampler->read([&] {
+        isUpToDate = !isCacheable || sampler->loadFromCache(this);
+        if (!isCacheable) sampleNow(false);
+    });
+    if (isUpToDate) return;
+    if (isBackgroundThread()) return sampleNow(true);
+    const bool isQueued = sampler->loadAsync(this);
+    std::lock_guard guard(lock);
+    updateIsDue = !isQueued;
 }
 
 void ElevationVector::sampleNow(bool store) {

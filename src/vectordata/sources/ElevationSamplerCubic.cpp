@@ -183,6 +183,11 @@ BaseString* ElevationSamplerCubic::configurationId(BaseString* legIdentifier) {
     return pool.keep(checksums);
 }
 
+bool ElevationSamplerCubic::tryReading(const std::function<void()>& work) {
+    bool isDone = false;
+    return source_->tryReading([&] { isDone = ElevationSampler::tryReading(work); }) && isDone;
+}
+
 // The decoded tiles
 
 const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint64_t id, const Layer& layer) {

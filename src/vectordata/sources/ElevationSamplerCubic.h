@@ -28,6 +28,9 @@ public:
     /// The checksums of the tiles under the leg's corridor.
     BaseString* configurationId(BaseString* legIdentifier) override;
 
+protected:
+    bool tryReading(const std::function<void()>& work) override;
+
 private:
     /// What the source's metadata says.
     struct Layer {

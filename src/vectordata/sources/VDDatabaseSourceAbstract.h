@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "core/containers/BaseDictionary.h"
 #include "core/objects/WeakRefObject.h"
 
@@ -23,6 +25,11 @@ public:
     virtual BaseBuffer* getTileData(TileAbstract* tile) = 0;
     /// A text that changes when the tile's data does.
     virtual BaseString* getTileChecksum(TileAbstract* tile) = 0;
+    /// Runs work that reads tiles; false, with nothing done, where it would have to wait for a writer.
+    virtual bool tryReading(const std::function<void()>& work) {
+        work();
+        return true;
+    }
     /// A reader could make nothing of the tile's blob.
     virtual void tileIsDamaged(TileAbstract*) {}
     /// For each table's name its keys and values; null while they are unknown.

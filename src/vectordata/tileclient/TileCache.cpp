@@ -239,6 +239,12 @@ BaseObject* TileCache::data(int64_t id) {
     return database && database->executeQuery("SELECT data FROM tiles WHERE id=?"_S, id, &found) ? found : nullptr;
 }
 
+bool TileCache::tryReading(const std::function<void()>& work) const {
+    if (const SQLWrapper* database = database_) return database->tryUnderLock(work);
+    work();
+    return true;
+}
+
 TileCache::CheckedData TileCache::checkedData(int64_t id) {
     if (const auto tile = newTile(id)) return {.data = BaseObject::retainAutorelease(tile->data.get())};
     SQLWrapper* database = database_;

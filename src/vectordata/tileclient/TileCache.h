@@ -75,6 +75,8 @@ public:
     std::optional<Row> row(int64_t id);
     /// A buffer, a number for a code, or null.
     BaseObject* data(int64_t id);
+    /// Runs work that reads tiles; false, with nothing done, where it would have to wait for a writer.
+    bool tryReading(const std::function<void()>& work) const;
     struct CheckedData {
         BaseObject* data = nullptr;
         bool isDamaged = false;  ///< the bytes don't have their checksum, or the file is damaged there; no data then

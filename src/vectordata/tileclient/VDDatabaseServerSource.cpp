@@ -263,6 +263,8 @@ BaseBuffer* VDDatabaseServerSource::getTileData(TileAbstract* tile) {
     return code && code->intValue() == kServerTileEmpty ? emptyTileDataOf(metadata_.get()) : cast<BaseBuffer>(data);
 }
 
+bool VDDatabaseServerSource::tryReading(const std::function<void()>& work) { return cache_->tryReading(work); }
+
 BaseString* VDDatabaseServerSource::getTileChecksum(TileAbstract* tile) {
     const auto id = static_cast<int64_t>(tile->packedId());
     const std::optional<TileCache::Row> row = cache_->row(id);

@@ -66,6 +66,7 @@ public:
     BaseBuffer* getTileData(TileAbstract* tile) override;
     /// "-" for a tile that isn't stored.
     BaseString* getTileChecksum(TileAbstract* tile) override;
+    bool tryReading(const std::function<void()>& work) override;
     /// The tile is fetched again, unless its checksum shows that it is what the server has.
     void tileIsDamaged(TileAbstract* tile) override;
     /// The layer as the one table "tiles"; empty until the server has answered once.

@@ -19,6 +19,7 @@ public:
     void endUse() override;
     BaseBuffer* getTileData(TileAbstract* tile) override { return primary_->getTileData(tile); }
     BaseString* getTileChecksum(TileAbstract* tile) override { return primary_->getTileChecksum(tile); }
+    bool tryReading(const std::function<void()>& work) override { return primary_->tryReading(work); }
     void tileIsDamaged(TileAbstract* tile) override { primary_->tileIsDamaged(tile); }
     BaseDictionary* getMetadata() override { return primary_->getMetadata(); }
     BaseString* getPath() override;

@@ -169,6 +169,29 @@ TEST_F(ElevationVectors, ComeLaterWhenTheyAreLongAndFromTheCacheAfterwards) {
     EXPECT_TRUE(runsUntil([&] { return later->elevationAtFraction(0.5) == 200; }));
 }
 
+TEST_F(ElevationVectors, ComeLaterWhileTheCacheIsBeingWritten) {
+    auto* terrain = useTerrain([](const BaseGeoPoint&) { return 100; });
+    auto* vector = make<ElevationVector>(true);
+    setLegEast(vector, 5999);
+    EXPECT_TRUE(runsUntil([&] { return vector->isFullyLoaded(); }));
+
+    const Retained database = SQLWrapper::open(str(folder.path("elevation_sampler.db")), SQLMode::ReadWrite);
+    std::atomic<bool> isBusy = false, hasGoneOn = false;
+    std::thread writer([&] {
+        const auto lock = database->scopedLock();
+        isBusy = true;
+        eventually([&] { return hasGoneOn.load(); });
+    });
+    EXPECT_TRUE(eventually([&] { return isBusy.load(); }));
+    auto* later = make<ElevationVector>(true);
+    setLegEast(later, 5999);
+    EXPECT_FALSE(later->isFullyLoaded());
+    hasGoneOn = true;
+    writer.join();
+    EXPECT_TRUE(runsUntil([&] { return later->isFullyLoaded(); }));
+    EXPECT_EQ(terrain->lookups, 100);
+}
+
 TEST_F(ElevationVectors, KeepNothingOfALegThatWasReplacedMeanwhile) {
     std::atomic<bool> isReplaced = false;
     auto* terrain = useTerrain([&](const BaseGeoPoint& point) {
