@@ -5,6 +5,7 @@
 
 #include "communication/BaseConnectivityManager.h"
 #include "communication/RPCServer.h"
+#include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/remote/BaseRPC.h"
@@ -90,6 +91,7 @@ mtLibrary::~mtLibrary() {
     if (api) api->stopLoading();
     // The shared instance outlives the map, but the process may end before its thread saves again.
     if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
+    DiskWriter::finish();
     if (!context) return;
     const platform::DrawingScope scope(window);
     platform::stopTouchMessages(window);

@@ -205,7 +205,7 @@ void Route::setGlobalIASFromText(BaseString* text, bool saves) {
     setGlobalIAS(BaseString::doubleValue(text, NAN, unitKind::Speed));
     if (!saves) return;
     markModified();
-    save();
+    saveSoon();
 }
 
 void Route::setDateOfFlight(BaseDate* date) {

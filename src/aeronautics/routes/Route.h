@@ -40,6 +40,8 @@ public:
     bool isTooLong();
     /// False also when nothing was modified.
     bool save();
+    /// Doesn't wait for the disk. What can't be written there is modified again.
+    void saveSoon();
 
     BaseDictionary* routeDictionary();
     /// The content of its file, with the checksum.
@@ -138,6 +140,8 @@ private:
     void didSave() override { post("route_did_save"_S, Dict("route"_S, this)); }
     bool _loadInternal();
     bool _saveInternal();
+    struct Unwritten;
+    static void write(Unwritten& unwritten, const Weak<Route>& route);
     bool loadOwnFormat();
     bool loadOldFormat();
     void loadValues(BaseDictionary* stored);
@@ -164,6 +168,8 @@ private:
     /// What its file holds, or would if it could be written. An edit that leads too far goes back to this, so that
     /// nothing is lost whatever has become of the file.
     Retained<BaseBuffer> lastGoodText_;
+    std::atomic<bool> isOnDisk_ = false;    ///< what was saved last
+    std::shared_ptr<Unwritten> unwritten_;  ///< null before the first save
 
     Retained<BaseString> name_ = ""_S, categoryName_ = "User category"_S, fmsCategoryName_ = "none"_S;
     Retained<BaseObject> originalTimestamp_;

@@ -7,9 +7,11 @@
 #include "core/formats/JSONParser.h"
 #include "core/formats/PropertyListParser.h"
 #include "core/io/BaseFile.h"
+#include "core/io/DiskWriter.h"
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
 #include "core/objects/Description.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "core/values/Units.h"
@@ -36,6 +38,17 @@ BaseArray* dictionariesOf(const std::vector<Retained<RouteWaypoint>>& waypoints)
     return items;
 }
 
+/// False when the text is not safely on disk.
+bool replaceFile(BaseString* path, BaseBuffer* text) {
+    bool isOnDisk = false;
+    runLoggingExceptions("Saving a route", [&] {
+        // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
+        BaseBuffer* old = BaseFile::contentsAtPath(path);
+        isOnDisk = (old && old->view() == text->view()) || BaseFile::writeBufferToPath(path, text);
+    });
+    return isOnDisk;
+}
+
 }  // namespace
 
 // Paths
@@ -46,6 +59,7 @@ BaseString* Route::fileNameFor(BaseString* name) {
 }
 
 BaseString* Route::pathForName(BaseString* name) {
+    DiskWriter::finish();  // or a file that is still to come would have the same name
     return BaseFile::uniquePath(routesFolderPath(), fileNameFor(name), "rte"_S);
 }
 
@@ -74,6 +88,7 @@ Route* Route::routeWithFile(BaseString* path) {
 }
 
 bool Route::_loadInternal() {
+    DiskWriter::finish();
     removeAllWaypoints();
     selectedLeg_ = -1;
     const std::string_view kind = kindOfFile(filePath());
@@ -186,10 +201,24 @@ BaseBuffer* Route::serializedBuffer() {
     return pool.keep(BaseBuffer::bufferWithBytes(text->utf8(), text->length()));
 }
 
+void Route::saveSoon() {
+    const auto locked = lock();
+    if (isModified() && hasOwnFile()) BaseDocument::save();
+}
+
 bool Route::save() {
     const auto locked = lock();
-    return isModified() && hasOwnFile() && BaseDocument::save();
+    const bool isHandedOver = isModified() && hasOwnFile() && BaseDocument::save();
+    DiskWriter::finish();
+    return isHandedOver && isOnDisk_;
 }
+
+/// What waits for the disk. Edits may come faster than it writes: only the newest counts.
+struct Route::Unwritten {
+    std::mutex mutex;
+    Retained<BaseString> path;
+    Retained<BaseBuffer> text;  ///< null when nothing waits
+};
 
 bool Route::_saveInternal() {
     if (!hasOwnFile()) return false;
@@ -197,9 +226,25 @@ bool Route::_saveInternal() {
         logError("The route is too long to be saved in %S", filePath());
         return false;
     }
-    BaseBuffer *text = serializedBuffer(), *onDisk = BaseFile::contentsAtPath(filePath());
-    // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
-    if (!(onDisk && onDisk->view() == text->view()) && !BaseFile::writeBufferToPath(filePath(), text)) return false;
-    lastGoodText_ = text;
+    lastGoodText_ = serializedBuffer();
+    isOnDisk_ = false;
+    if (!unwritten_) unwritten_ = std::make_shared<Unwritten>();
+    const std::lock_guard guard(unwritten_->mutex);
+    if (!unwritten_->text)
+        DiskWriter::write([unwritten = unwritten_, route = Weak(this)] { write(*unwritten, route); });
+    unwritten_->path = filePath();
+    unwritten_->text = lastGoodText_;
     return true;
+}
+
+void Route::write(Unwritten& unwritten, const Weak<Route>& route) {
+    std::unique_lock guard(unwritten.mutex);
+    const Retained<BaseBuffer> text = std::exchange(unwritten.text, nullptr);
+    const Retained<BaseString> path = unwritten.path;
+    guard.unlock();
+    const bool isOnDisk = replaceFile(path, text);
+    Route* alive = route.get();
+    if (!alive) return;
+    alive->isOnDisk_ = isOnDisk;
+    if (!isOnDisk) alive->markModified();
 }

@@ -4,6 +4,7 @@
 #include "aeronautics/routes/RouteAutoLegSelector.h"
 #include "aeronautics/routes/userMessages.h"
 #include "core/io/BaseFile.h"
+#include "core/io/DiskWriter.h"
 #include "core/io/dataFolders.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/BaseLocalizationManager.h"
@@ -31,7 +32,7 @@ void settle(Route* route) {
     const bool isImported = path && !route->hasOwnFile() && !route->isCloudRoute();
     if (isNameless) route->setName(path ? nameOfFile(path) : "Untitled"_S);
     if (isImported) route->setFilePath(Route::pathForName(route->getName()));
-    if (isNameless || isImported) route->save();
+    if (isNameless || isImported) route->saveSoon();
 }
 
 }  // namespace
@@ -71,7 +72,7 @@ Route* RouteManager::getCurrentRoute() { return route_.get(); }
 void RouteManager::replaceRoute(Route* route, bool saveOld) {
     Route* old = getCurrentRoute();
     if (!old && !route) return;
-    if (old && saveOld && !old->isEmpty()) old->save();
+    if (old && saveOld && !old->isEmpty()) old->saveSoon();
     if (old) old->disableNotifications();
     if (route) route->enableNotifications();
     route_.set(route);
@@ -115,7 +116,7 @@ void RouteManager::newRoute(bool save) {
     auto* route = make<Route>();
     place(route, defaultName);
     setCurrentRoute(route, true);
-    if (save) route->save();
+    if (save) route->saveSoon();
 }
 
 void RouteManager::createRoute(BaseString* name, BaseArray* points) {
@@ -124,7 +125,7 @@ void RouteManager::createRoute(BaseString* name, BaseArray* points) {
     route->setName(name);
     route->addWaypointDictionaries(points);
     if (route->isTooLong()) return postOverlongRouteDeleted();
-    route->save();
+    route->saveSoon();
     setCurrentRoute(route, true);
     presentAlert(localizedText("kNewRoute"_S), localizedText("kNewRouteText"_S), nullptr);
 }
@@ -152,7 +153,7 @@ void RouteManager::copyCloudRouteToLocal() {
     if (!route) return;
     Route* local = route->copy();
     place(local, route->getName());
-    local->save();
+    local->saveSoon();
     setCurrentRoute(local, true);
 }
 
@@ -204,10 +205,12 @@ void RouteManager::endEditing() {
         route->recomputeGraph();  // takes the edit back
     } else if (route->isEmpty()) {
         clearRoute(true, 0);
-        if (route->hasOwnFile()) BaseFile::deleteFile(route->filePath());
+        if (!route->hasOwnFile()) return;
+        DiskWriter::finish();
+        BaseFile::deleteFile(route->filePath());
     } else {
         route->recomputeLegsAndMark();
-        route->save();
+        route->saveSoon();
     }
 }
 

@@ -79,7 +79,8 @@ void Route::commitGraph() {
     if (!posts_) return;
     if (isTooLong()) return takeEditBack();
     markChanged(false);
-    if (!save()) lastGoodText_ = serializedBuffer();
+    saveSoon();
+    if (isModified()) lastGoodText_ = serializedBuffer();
     post("route_did_recompute_graph"_S);
 }
 

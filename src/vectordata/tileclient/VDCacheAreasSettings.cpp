@@ -4,12 +4,13 @@
 
 #include "aeronautics/routes/RouteOutline.h"
 #include "core/formats/BaseMD5.h"
+#include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
-#include "core/sql/SQLWrapper.h"
+#include "core/sql/SQLCursor.h"
 #include "core/text/numberText.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/UnitText.h"
@@ -21,15 +22,31 @@ constexpr BaseString* schema =
     R"(CREATE TABLE "areas"("name" TEXT PRIMARY KEY, "location" TEXT, "type" INTEGER, "radius" REAL_m, "timestamp" REAL_s) WITHOUT ROWID;
 CREATE UNIQUE INDEX areaTimestamps ON areas(timestamp);)"_S;
 
+/// In one step this removes both the row of that name and the row of that timestamp.
+constexpr BaseString* insertion = R"(INSERT OR REPLACE INTO "areas" VALUES(?,?,?,?,?))"_S;
+
 bool hasReadableAreas(SQLWrapper* database) {
     BaseArray* rows = nullptr;
     return database->hasColumn("areas"_S, "timestamp"_S) && database->executeQuery("SELECT * FROM `areas`"_S, &rows);
 }
 
 SQLWrapper* openDatabase() {
+    DiskWriter::finish();
     return SQLWrapper::openWithCreationQuery(
         StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S),
         SQLMode::KeepDamagedFile, schema, hasReadableAreas);
+}
+
+SQLWrapper* copyInMemory(SQLWrapper* file) {
+    SQLWrapper* copy = SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema);
+    BaseString *name = nullptr, *location = nullptr;
+    int32_t type = 0;
+    double radius = 0;
+    BaseObject* timestamp = nullptr;
+    constexpr BaseString* rows = "SELECT name,location,type,radius,timestamp FROM areas"_S;
+    for (SQLCursor area(file, rows, &name, &location, &type, &radius, &timestamp); area.hasRow; ++area)
+        copy->executeQuery(insertion, name, location, type, radius, timestamp);
+    return copy;
 }
 
 /// Null where a point has no position.
@@ -80,7 +97,8 @@ const RemoteClass<VDCacheAreasSettings> remote{
 
 VDCacheAreasSettings* VDCacheAreasSettings::shared() { return sharedInstance<VDCacheAreasSettings>(); }
 
-VDCacheAreasSettings::VDCacheAreasSettings() : database_(openDatabase()), areas_(make<BaseDictionary>()) {
+VDCacheAreasSettings::VDCacheAreasSettings()
+    : file_(openDatabase()), table_(copyInMemory(file_)), areas_(make<BaseDictionary>()) {
     load();
     for (BaseString* name : {"route_name_did_change"_S, "route_did_save"_S})
         NotificationCenter::subscribe(this, name, &VDCacheAreasSettings::followRoute);
@@ -106,25 +124,36 @@ void VDCacheAreasSettings::addOrUpdateRouteNeighborhood(double timestamp, BaseSt
 }
 
 void VDCacheAreasSettings::removeNeighborhood(BaseString* areaName) {
-    if (database_) database_->executeQuery("DELETE FROM `areas` WHERE `name`=?"_S, areaName);
-    announceChange(areaName);
+    change(areaName, [name = Retained(areaName)](SQLWrapper* database) {
+        database->executeQuery("DELETE FROM `areas` WHERE `name`=?"_S, name.get());
+    });
 }
 
 void VDCacheAreasSettings::store(BaseString* name, BaseString* location, AreaType type, double radius,
                                  BaseObject* timestamp) {
-    // In one step this removes both the row of that name and the row of that timestamp.
-    if (database_)
-        database_->executeQuery(R"(INSERT OR REPLACE INTO "areas" VALUES(?,?,?,?,?))"_S, name, location, type, radius,
-                                timestamp);
-    announceChange(name);
+    change(name, [=, name = Retained(name), location = Retained(location),
+                  timestamp = Retained(timestamp)](SQLWrapper* database) {
+        database->executeQuery(insertion, name.get(), location.get(), type, radius, timestamp.get());
+    });
+}
+
+void VDCacheAreasSettings::change(BaseString* name, std::function<void(SQLWrapper*)> statement) {
+    BaseAutoreleaseInstance pool;
+    {
+        const auto lock = table_->scopedLock();  // so that the file gets all changes in the same order
+        BaseDictionary* before = getAllAreas();
+        statement(table_);
+        load();
+        if (file_ && !objectsAreEqual(before, getAllAreas()))
+            DiskWriter::write([file = file_, statement = std::move(statement)] { statement(file); });
+    }
+    NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, Dict("area"_S, name), this);
 }
 
 void VDCacheAreasSettings::load() {
-    if (!database_) return;
     BaseAutoreleaseInstance pool;
-    const auto lock = database_->scopedLock();  // so that of two readings the later one stays
     BaseArray* rows = nullptr;
-    if (!database_->executeQuery("SELECT * FROM `areas`"_S, &rows)) return;
+    if (!table_->executeQuery("SELECT * FROM `areas`"_S, &rows)) return;
     auto* areas = make<BaseDictionary>();
     for (auto* row : ItemsOf<BaseDictionary>(rows)) {
         using namespace describe;
@@ -132,12 +161,6 @@ void VDCacheAreasSettings::load() {
         areas->setObjectForKey(row, row->stringForKey("name"_S, ""_S));
     }
     areas_.set(areas);
-}
-
-void VDCacheAreasSettings::announceChange(BaseString* name) {
-    BaseAutoreleaseInstance pool;
-    load();
-    NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, Dict("area"_S, name), this);
 }
 
 void VDCacheAreasSettings::followRoute(NotificationMessage& message) {

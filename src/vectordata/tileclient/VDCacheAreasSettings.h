@@ -10,7 +10,8 @@ class SQLWrapper;
 /// The areas whose map the user wants to have without a network: circles around waypoints and corridors along routes.
 /// A corridor follows its route when that is saved or renamed.
 ///
-/// One shared instance, for any thread. Each change is announced with "kVDUserCachedAreaListChanged".
+/// One shared instance, for any thread. Each change is announced with "kVDUserCachedAreaListChanged", and is on the
+/// disk a moment later: nobody waits for that.
 class VDCacheAreasSettings final : public Object<"VDCacheAreasSettings"> {
 public:
     enum AreaType : int32_t { kAreaTypeWaypoint = 0, kAreaTypeRoute = 1 };
@@ -35,10 +36,12 @@ public:
 private:
     /// An area is known by its timestamp.
     void store(BaseString* name, BaseString* location, AreaType type, double radius, BaseObject* timestamp);
+    /// Runs a statement that changes that area here and, if it did change anything, in the file.
+    void change(BaseString* name, std::function<void(SQLWrapper* database)> statement);
     void load();
-    void announceChange(BaseString* name);
     void followRoute(NotificationMessage& message);
 
-    const Retained<SQLWrapper> database_;  ///< null when the file can't be opened
+    const Retained<SQLWrapper> file_;   ///< null when it can't be opened
+    const Retained<SQLWrapper> table_;  ///< the same in memory
     LockedObjectSlot<BaseDictionary> areas_;
 };

@@ -123,6 +123,7 @@ TEST_F(RouteFiles, ThatAreDamagedOrForeignAreRefusedAndLeftAlone) {
     settings.set("RouteManager.loadedRoute"_S, "tampered.rte"_S);
     EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
     Route* inUse = use(store(threeLegs(), "changed.rte"));
+    DiskWriter::finish();
     writeFile(inUse->filePath(), tampered);
     EXPECT_FALSE(inUse->load());
     EXPECT_EQ(textOfFile(inUse->filePath()), tampered);
@@ -180,6 +181,7 @@ TEST(RouteFile, HoldsTheOldRouteOrTheNewAfterAKill) {
         }
         route->getLastWaypoint()->setLocation(atSea(11'000, ++edits % 1000), 0);
         route->recomputeGraph();
+        DiskWriter::finish();
     };
     killWhileWriting(edit, [](const std::string& folder) {
         BaseAutoreleaseInstance pool;

@@ -73,6 +73,7 @@ protected:
         return manager()->getCurrentRoute();
     }
     std::string files() {
+        DiskWriter::finish();
         auto* names = StoragePaths::listFilesWithExtensions(routesFolderPath(), nullptr, {.skipHidden = true});
         return std::string(BaseString::componentsJoinedByString(names, " | "_S)->view());
     }

@@ -5,6 +5,7 @@
 #include "ServedWorld.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
+#include "core/io/DiskWriter.h"
 #include "core/sql/SQLCursor.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "fixtures/LoggedMessages.h"
@@ -537,6 +538,7 @@ TEST_F(UserAreas, AreKeptAsideWhenTheirFileIsDamaged) {
             BaseAutoreleaseInstance pool;
             auto* areas = make<VDCacheAreasSettings>();
             areas->addOrUpdateWaypointNeighborhood(name, zurich.toCartesian(), 1000);
+            DiskWriter::finish();
             return areas->getAllAreas()->count();
         };
         BaseString* path = str(documents.path("user_cached_areas.db"));

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "core/threads/BaseThread.h"
+
+/// Writes to the disk on a thread of its own, in the order in which the work was handed over: a slow disk takes half a
+/// second for each file that must survive a power cut, and the host's thread never waits for that.
+///
+/// Any thread may call. Who reads, moves or deletes what may still be waiting here calls `finish` first, and so does
+/// who ends the program.
+class DiskWriter final : public Object<"DiskWriter">, public BaseThread {
+public:
+    static void write(Call work) { shared()->runOnThread(std::move(work)); }
+    /// Returns once all that was handed over is on the disk.
+    static void finish();
+
+    DiskWriter() { startThread(); }
+
+private:
+    static DiskWriter* shared();
+    void threadMethod() override { serveCalls(); }
+};
