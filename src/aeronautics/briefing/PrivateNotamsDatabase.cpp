@@ -105,8 +105,8 @@ void PrivateNotamsDatabase::refreshIfDue() {
 void PrivateNotamsDatabase::registerPrivateNotams(AreaCache* cache) {
     BaseArray* activities = cache->cachedObjects();
     SQLWrapper* file = database();
-    if (!activities || !file) return;
-    inTransaction(file, [&] {
+    if (!activities || !file || objectsAreEqual(activities, written_.get())) return;
+    const bool isWritten = inTransaction(file, [&] {
         if (!file->executeQuery("DELETE FROM notams;"_S)) return false;
         for (auto* activity : ItemsOf<BaseDictionary>(activities)) {
             BaseAutoreleaseInstance pool;
@@ -115,6 +115,7 @@ void PrivateNotamsDatabase::registerPrivateNotams(AreaCache* cache) {
         }
         return true;
     });
+    written_.set(isWritten ? activities : nullptr);
 }
 
 BaseArray* PrivateNotamsDatabase::activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore,

@@ -17,7 +17,7 @@ public:
 
     /// Has the list fetched, unless that was tried within the last two minutes. Doesn't wait.
     void refreshIfDue();
-    /// Replaces all rows by what the cache holds, in one step.
+    /// Replaces all rows by what the cache holds, in one step. The disk is spared where nothing has changed.
     void registerPrivateNotams(AreaCache* cache);
 
     /// The user's own are there before they begin. Over unknown terrain a height above ground has no top: infinity.
@@ -36,4 +36,5 @@ private:
 
     const Retained<AreaCache> cache_;
     std::mutex refreshing_;
+    LockedObjectSlot<BaseArray> written_;  ///< the list that the file holds; null while that isn't known
 };
