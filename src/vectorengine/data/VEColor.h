@@ -12,5 +12,8 @@ constexpr ColorRGBA premultiplied(const ColorRGBA& color, float opacity = 1) {
     return {color.r * alpha, color.g * alpha, color.b * alpha, alpha};
 }
 
+/// Hides what lies below, so that nothing needs to be blended.
+constexpr bool isOpaque(const ColorRGBA& color) { return color.a >= 1; }
+
 /// The components of a colour object, or the fallback for null.
 ColorRGBA componentsOf(BaseColor* color, const ColorRGBA& fallback = opaqueWhite);

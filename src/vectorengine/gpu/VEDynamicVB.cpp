@@ -22,6 +22,7 @@ void VEDynamicVB::ensureCapacity(std::size_t vertexCount) {
     vertexArray_ = GLVertexArray::generate();
     buffer_ = GLBuffer::generate();
     capacity_ = vertexCount;
+    sent_.clear();
     glBindVertexArray(vertexArray_.get());
     glBindBuffer(GL_ARRAY_BUFFER, buffer_.get());
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(capacity_ * stride()), nullptr, GL_DYNAMIC_DRAW);
@@ -31,14 +32,15 @@ void VEDynamicVB::ensureCapacity(std::size_t vertexCount) {
 }
 
 void VEDynamicVB::setVertices(std::span<const std::byte> vertices) {
-    if (vertices.empty()) return;
+    if (vertices.empty() || (buffer_ && std::ranges::equal(vertices, sent_))) return;
     const std::size_t count = vertices.size() / stride();
     if (count > capacity()) ensureCapacity(std::max(count, capacity() * 3 / 2));
     glBindBuffer(GL_ARRAY_BUFFER, buffer_.get());
     if (void* memory = glMapBufferRange(GL_ARRAY_BUFFER, 0, static_cast<GLsizeiptr>(count * stride()),
                                         GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT)) {
         std::copy_n(vertices.data(), count * stride(), static_cast<std::byte*>(memory));
-        glUnmapBuffer(GL_ARRAY_BUFFER);
+        const bool isIntact = glUnmapBuffer(GL_ARRAY_BUFFER);
+        sent_.assign(vertices.begin(), isIntact ? vertices.end() : vertices.begin());
     }
     glBindBuffer(GL_ARRAY_BUFFER, 0);
 }

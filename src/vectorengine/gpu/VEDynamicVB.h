@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "vectorengine/gpu/GLName.h"
@@ -22,6 +23,7 @@ public:
     /// What the buffer held is lost when it grows.
     void ensureCapacity(std::size_t vertexCount);
     /// Replaces the content, without waiting for draws that still read the old one: `setVertices(as_bytes(span(v)))`.
+    /// What is there already isn't sent again.
     void setVertices(std::span<const std::byte> vertices);
     /// After it was filled.
     void bindVertexArray() const;
@@ -34,4 +36,5 @@ private:
     GLVertexArray vertexArray_;
     GLBuffer buffer_;
     std::size_t capacity_ = 0;
+    std::vector<std::byte> sent_;
 };

@@ -3,6 +3,7 @@
 #include <GL/glew.h>
 
 #include "core/values/performanceClock.h"
+#include "vectorengine/gpu/GLSwitch.h"
 #include "vectorengine/gpu/VEPolygonDrawer.h"
 #include "vectorengine/gpu/VETexture.h"
 
@@ -23,21 +24,17 @@ private:
 /// Lets the lines of one list that ask for it draw no pixel twice, so that translucent ones don't darken each other.
 class OncePerPixelStencil {
 public:
-    ~OncePerPixelStencil() { setOn(false); }
-
     void setOn(bool on) {
-        if (on == isOn_) return;
-        isOn_ = on;
-        if (!on) return glDisable(GL_STENCIL_TEST);
-        glEnable(GL_STENCIL_TEST);
-        if (std::exchange(isPrepared_, true)) return;
+        test_.set(on);
+        if (!on || std::exchange(isPrepared_, true)) return;
         glClear(GL_STENCIL_BUFFER_BIT);
         glStencilFunc(GL_NOTEQUAL, 1, 0xFF);
         glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
     }
 
 private:
-    bool isPrepared_ = false, isOn_ = false;
+    GLSwitch test_{GL_STENCIL_TEST, false};
+    bool isPrepared_ = false;
 };
 
 /// Also in the very first frame of a fade-in, when the polygons that it takes over are hidden elsewhere already.
@@ -125,9 +122,12 @@ void VEListDrawer::forVisible(Objects objects, float groupAlpha, Program& progra
 template <class Program>
 int32_t VEListDrawer::drawPlain(Objects objects, float groupAlpha, Program& program, Primitive primitive) {
     int32_t triangles = 0;
+    GLSwitch blending(GL_BLEND, true);
     forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        const ColorRGBA color = premultiplied(object.color, alpha);
+        blending.set(!isOpaque(color));
         program.vsuTrMatrix.set(object.transform);
-        program.fsuObjColor.set(premultiplied(object.color, alpha));
+        program.fsuObjColor.set(color);
         if (primitive == Primitive::Triangles) {
             triangles += object.mesh->drawTriangles();
         } else if (object.width > 0) {
@@ -166,13 +166,16 @@ void VEListDrawer::drawTextured(Objects objects, float groupAlpha) {
 void VEListDrawer::drawHeightColored(Objects objects, float groupAlpha, const VEVector3& lightDirection,
                                      const VEVector3& vertical) {
     auto& program = shaders_.heightColored;
+    GLSwitch blending(GL_BLEND, true);
     drawTexturedSurfaces(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
+        const ColorRGBA color = premultiplied(object.color, alpha);
+        blending.set(!isOpaque(color));
         const VEVector2 light = alongAxesOf(object.projectionPlane, lightDirection);
         program.fsuLightDir.set({light.x, light.y, lightDirection.dot(vertical)});
         program.fsuTexelDis.set({object.cellSize.x / static_cast<float>(object.texture->width),
                                  object.cellSize.y / static_cast<float>(object.texture->height)});
         program.fsuLightHeightMap.set(object.mode != 0);
-        program.fsuMulColor.set(premultiplied(object.color, alpha));
+        program.fsuMulColor.set(color);
     });
 }
 
@@ -194,11 +197,14 @@ void VEListDrawer::drawStyledPolygons(Objects objects, float groupAlpha) {
 
 void VEListDrawer::drawExpandedLines(Objects objects, float groupAlpha) {
     auto& program = shaders_.expandedLine;
+    GLSwitch blending(GL_BLEND, true);
     forVisible(objects, groupAlpha, program, [&](const VERenderObject& object, float alpha) {
         for (const VERenderObject* line : {drawableCompanion(object), &object}) {
             if (!line) continue;
+            const ColorRGBA color = premultiplied(line->color, alpha);
+            blending.set(!isOpaque(color));
             program.vsuExpMul.set(line->width / 2 * view_.pixelSize);
-            program.fsuColor.set(premultiplied(line->color, alpha));
+            program.fsuColor.set(color);
             program.fsuCheckboard.set(line->mode != 0);
             program.fsuCheckPtSize.set(line->checkerSize);
             counters_.solidTriangles3D += line->mesh->drawTriangles();
@@ -224,8 +230,11 @@ void VEListDrawer::drawBands(Objects objects, float groupAlpha, Stencil use, Pro
 
 void VEListDrawer::drawStyledLines(Objects objects, float groupAlpha) {
     auto& program = shaders_.styledLine;
+    GLSwitch blending(GL_BLEND, true);
     drawBands(objects, groupAlpha, Stencil::OncePerPixel, program, [&](const VERenderObject& line, float alpha) {
-        program.fsuMulColor.set(premultiplied(line.color, alpha));
+        const ColorRGBA color = premultiplied(line.color, alpha);
+        blending.set(line.texture || !isOpaque(color));
+        program.fsuMulColor.set(color);
     });
 }
 

@@ -73,7 +73,7 @@ void VEPolygonDrawer::draw(const VERenderObject& object, float groupAlpha, float
     program_.setProjectionPlane(object.projectionPlane);
     program_.fsuOutlineIcons.set(false);
     if (isClipped(object)) takeNextStencilNumber();
-    setStencilTest(isClipped(object));
+    stencilTest_.set(isClipped(object));
 
     drawFillings(object);
     if (object.innerOutlineWidth > 0) drawInnerOutlines(object);
@@ -121,14 +121,6 @@ void VEPolygonDrawer::takeNextStencilNumber() {
     glStencilMask(allBits);
 }
 
-void VEPolygonDrawer::setStencilTest(bool on) {
-    if (std::exchange(isStencilOn_, on) == on) return;
-    if (on)
-        glEnable(GL_STENCIL_TEST);
-    else
-        glDisable(GL_STENCIL_TEST);
-}
-
 // The passes
 
 void VEPolygonDrawer::drawFillings(const VERenderObject& object) {
@@ -172,9 +164,10 @@ void VEPolygonDrawer::drawOutlines(const VERenderObject& object) {
 
 void VEPolygonDrawer::drawIcons(const VERenderObject& object) {
     const float halfHeight = object.iconSize / 2 * view_.pixelSize;
-    setStencilTest(false);
+    stencilTest_.set(false);
     setTexture(object.iconTexture, Program::OutlineIcons);
     program_.fsuOutlineIcons.set(true);
+    blending_.set(true);
     program_.vsuExpMul.set(halfHeight);
     program_.vsuExpOff.set(0);
     program_.fsuOutlineIconCartRepeat.set(iconSpacing(view_));
@@ -214,7 +207,9 @@ void VEPolygonDrawer::drawParts(Piece piece, const ColorRGBA& color, IsWanted is
         if (visible.alpha != alpha) {
             drawGathered(piece);
             alpha = visible.alpha;
-            program_.fsuMulColor.set(premultiplied(color, alpha));
+            const ColorRGBA painted = premultiplied(color, alpha);
+            blending_.set(isTextured_ || !isOpaque(painted));
+            program_.fsuMulColor.set(painted);
         }
         gather(piece, visible);
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vectorengine/gpu/GLSwitch.h"
 #include "vectorengine/gpu/VEFrame.h"
 #include "vectorengine/gpu/VERenderObject.h"
 #include "vectorengine/gpu/VEShaders.h"
@@ -16,7 +17,6 @@ class VEPolygonDrawer {
 public:
     VEPolygonDrawer(VEShaders::StyledPolygon& program, const VEFrameView& view, const VEViewVolume& volume,
                     VEFrameCounters& counters);
-    ~VEPolygonDrawer() { setStencilTest(false); }
 
     /// The program must be in use. The margin is how far the object draws beside its vertices.
     void draw(const VERenderObject& object, float groupAlpha, float margin);
@@ -30,7 +30,6 @@ private:
     bool mayBeSeen(const VEPolygonPart& part, float margin) const;
 
     void takeNextStencilNumber();
-    void setStencilTest(bool on);
 
     void drawFillings(const VERenderObject& object);
     void drawInnerOutlines(const VERenderObject& object);
@@ -52,5 +51,6 @@ private:
     VEFrameCounters& counters_;
     Scratch& scratch_;
     int32_t stencilNumber_ = 0;  ///< 1 to 31; 0 before the first object that needs one
-    bool isStencilOn_ = false, isTextured_ = false;
+    bool isTextured_ = false;
+    GLSwitch stencilTest_{GL_STENCIL_TEST, false}, blending_{GL_BLEND, true};
 };

@@ -115,9 +115,13 @@ void VEShaders::applyHillShading(float max, float mid, float min) {
 
 void VEShaders::applyHeightColorTable(std::span<const HeightColor> entries) {
     std::array<ColorRGBA, mostHeightColors> table;
-    std::ranges::transform(entries, table.begin(), [](const HeightColor& entry) {
-        return ColorRGBA{entry.red, entry.green, entry.blue, entry.lowerBound};
-    });
+    // A color applies only above the bounds of all before it. So told, they ascend, and the program can search them.
+    float bound = -std::numeric_limits<float>::infinity();
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        const auto& [red, green, blue, lowerBound] = entries[i];
+        if (i > 0) bound = std::max(bound, lowerBound);
+        table[i] = {red, green, blue, bound};
+    }
     heightColored.use();
     heightColored.fsuColHgtTable.set(table);
     heightColored.fsuCHTabMaxIdx.set(static_cast<int32_t>(entries.size()) - 1);

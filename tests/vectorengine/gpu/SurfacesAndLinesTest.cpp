@@ -158,6 +158,10 @@ TEST_F(SurfacesAndLines, TerrainTakesTheColourOfItsHeightBand) {
     constexpr uint32_t low = Picture::red, high = Picture::green;
     VEShaders::setHeightColorTable(std::span(table, 2));
     EXPECT_EQ(colors(), (Indices{low, low, low, low, high, high, high, high}));
+    const VEShaders::HeightColor unordered[] = {{1, 0, 0, 0}, {0, 1, 0, 300}, {0, 0, 1, 200}, {0, 1, 0, 4200}};
+    VEShaders::setHeightColorTable(unordered);
+    EXPECT_EQ(colors(), (Indices{low, low, low, low, Picture::blue, Picture::blue, high, high}));
+    VEShaders::setHeightColorTable(std::span(table, 2));
     surface->mode = VERenderObject::LightHeightMap;
     EXPECT_EQ(colors(), (Indices{high, low, high, high, high, high, high, high}));
 }

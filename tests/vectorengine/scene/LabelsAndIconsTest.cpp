@@ -69,6 +69,31 @@ TEST_F(LabelsAndIcons, AnIconTurnsByItsRotationAndTowardsItsDirectionPoint) {
     }
 }
 
+namespace {
+
+int uploads = 0;
+PFNGLMAPBUFFERRANGEPROC mapBufferRange = nullptr;
+
+void* GLAPIENTRY countUpload(GLenum target, GLintptr offset, GLsizeiptr length, GLbitfield access) {
+    ++uploads;
+    return mapBufferRange(target, offset, length, access);
+}
+
+}  // namespace
+
+TEST_F(LabelsAndIcons, GoToTheCardOnlyWhenTheyChange) {
+    VESprite* sprite = group->addSprite({.position = placeAt(50, 50), .size = {10, 10}}, plainTexture(P::red));
+    addLabel("H"_S, {100, 100}, inGreen, -1);
+    const P first = frame();
+    mapBufferRange = std::exchange(__glewMapBufferRange, countUpload);
+    EXPECT_EQ(frame(), first);
+    EXPECT_EQ(uploads, 0);
+    sprite->setPosition(placeAt(80, 50));
+    EXPECT_NEAR(frame().ink(P::Red).x, 80, 0.1);
+    EXPECT_EQ(uploads, 1);
+    __glewMapBufferRange = mapBufferRange;
+}
+
 TEST_F(LabelsAndIcons, AHigherLayerIsDrawnOverALowerOne) {
     for (const auto& [layer, color] : {std::pair{7, P::red}, {3, P::green}, {5, P::blue}})
         group->addSprite({.position = onGlobe(8, 47), .size = {100.0f - 10 * layer, 10}}, plainTexture(color), layer);
