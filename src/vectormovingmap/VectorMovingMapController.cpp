@@ -122,7 +122,7 @@ void VectorMovingMapController::exchangeWithLoader() {
     if (frameTime() - lastTakeOverTime_ > timeBetweenTakeOvers) loader_->allowPublishing();
     if (BaseDictionary* result = loader_->getNewDataIfThereAreAny()) {
         // The first passes don't know the view yet, and their empty results shall not keep the chart waiting.
-        if (lastTakeOverTime_ > 0 || hasAnythingToDraw(result)) lastTakeOverTime_ = frameTime();
+        if (lastTakeOverTime_ > never || hasAnythingToDraw(result)) lastTakeOverTime_ = frameTime();
         if (result->containsKey("layers"_S)) applyStyle();
         const SceneContent::PolygonUpload upload = content_->takeOver(result);
         debugFeatures_->countAirspaces(result->arrayForKey("mergedSP"_S));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <map>
 #include <memory>
 #include <vector>
@@ -111,7 +112,8 @@ private:
     Retained<VectorMovingMapDataBackgroundLoader> loader_;
     const std::unique_ptr<SceneContent> content_;
     std::map<uint32_t, Retained<VMMDraw>> userDrawLayers_;
-    double lastTakeOverTime_ = 0;  ///< by the frame clock
+    static constexpr double never = -std::numeric_limits<double>::infinity();
+    double lastTakeOverTime_ = never;  ///< by the frame clock
 
     std::vector<WeakListener> inputListeners_;
     TakenGesture gesture_, longPress_;
