@@ -23,6 +23,7 @@ END {
     frames("software renderer", "", "frame", 5, 3)
     frames("GALLIUM_NOOP=1", "_undrawn", "frame", 0.5, 3)
     frames("the same in processor time", "_undrawn", "thread", "", "")
+    frames("at rest, in processor time", "_undrawn", "rest", "", "")
     row("most memory", of["chart", "memory"], of["empty", "memory"], "MB",
         of["chart", "memory"] - of["empty", "memory"], "MB more", 300)
     row("  after a second trip round the world", of["chart", "second_trip"], of["empty", "held"], "MB",

@@ -132,6 +132,14 @@ void measureStart(Pilot& pilot, HostWindow& window, Clock::time_point start) {
     report("complete", secondsBetween(start, lastChange));
 }
 
+/// The chart is complete, and nobody touches it.
+void measureRest(Pilot& pilot) {
+    constexpr int frames = 120;
+    pilot.processorTimes.clear();
+    for (int i = 0; i < frames; ++i) pilot.frame();
+    reportFrames("rest", pilot.processorTimes);
+}
+
 void measureFrames(Pilot& pilot) {
     pilot.wallTimes.clear();
     pilot.processorTimes.clear();
@@ -166,7 +174,10 @@ void fly(const std::vector<std::string>& words) {
     Map map(*window, options);
     Pilot pilot(map);
     measureStart(pilot, *window, start);
-    if (std::ranges::count(words, "frames")) measureFrames(pilot);
+    if (std::ranges::count(words, "frames")) {
+        measureRest(pilot);
+        measureFrames(pilot);
+    }
     if (std::ranges::count(words, "trips")) measureTrips(pilot);
     report("held", megabytes("VmRSS:"));
     report("memory", megabytes("VmHWM:"));

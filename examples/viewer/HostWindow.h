@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -27,6 +28,8 @@ public:
     virtual void* window() = 0;
     /// False once the user has closed the window.
     virtual bool handleEvents(Listener& listener) = 0;
+    /// Returns as soon as there are events to handle, or else when the time is over.
+    virtual void waitForEvents(std::chrono::milliseconds longest) = 0;
     /// What the window shows.
     virtual Picture picture() = 0;
 };

@@ -46,6 +46,10 @@ public:
         return !isClosed_;
     }
 
+    void waitForEvents(std::chrono::milliseconds longest) override {
+        MsgWaitForMultipleObjects(0, nullptr, FALSE, static_cast<DWORD>(longest.count()), QS_ALLINPUT);
+    }
+
     Picture picture() override {
         RECT frame;
         GetClientRect(window_, &frame);

@@ -1,5 +1,6 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <poll.h>
 
 #include <algorithm>
 
@@ -41,6 +42,12 @@ public:
             if (event.type == ButtonPress || event.type == ButtonRelease) passButton(event.xbutton, listener);
         }
         return true;
+    }
+
+    void waitForEvents(std::chrono::milliseconds longest) override {
+        if (XPending(display_)) return;
+        pollfd connection{ConnectionNumber(display_), POLLIN, 0};
+        poll(&connection, 1, static_cast<int>(longest.count()));
     }
 
     Picture picture() override {

@@ -21,8 +21,12 @@ bool Map::drawFrame() {
     return true;
 }
 
-void Map::windowResized(int width, int height) { mtResize(library_.get(), 0, 0, width, height); }
+void Map::windowResized(int width, int height) {
+    lastInput_ = Clock::now();
+    mtResize(library_.get(), 0, 0, width, height);
+}
 
 void Map::mouseMessage(uint32_t message, uint64_t wParam, int64_t lParam) {
+    lastInput_ = Clock::now();
     mtHandleWndMsg(library_.get(), message, wParam, lParam);
 }

@@ -14,14 +14,19 @@
 #include "Options.h"
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
+using Clock = Map::Clock;
 
 namespace {
 
-/// The library draws as often as it is asked to: the pace is the host's.
-void showUntilClosed(Map& map) {
-    for (auto start = Clock::now(); map.drawFrame(); start = Clock::now())
+/// The library draws as often as it is asked to: the pace is the host's. At rest a few frames a second show what
+/// changes by itself, such as new tiles and the aircraft, and spare the battery; the user's next move is answered at
+/// once.
+void showUntilClosed(Map& map, HostWindow& window) {
+    constexpr std::chrono::milliseconds restingFrameTime{166};
+    for (auto start = Clock::now(); map.drawFrame(); start = Clock::now()) {
+        if (map.isAtRest()) window.waitForEvents(restingFrameTime);
         std::this_thread::sleep_until(start + Map::frameTime);
+    }
 }
 
 /// Whether the library's own threads work while the host pauses.
@@ -75,7 +80,7 @@ void run(const Options& options) {
     if (!window) throw std::runtime_error("There is no display to open a window on.");
     Map map(*window, options);
     if (options.screenshot.empty())
-        showUntilClosed(map);
+        showUntilClosed(map, *window);
     else
         writePNG(options.screenshot, pictureAtRest(map, *window));
 }
