@@ -115,6 +115,17 @@ TEST_F(BackgroundLoader, PublishesTheTilesInViewOfBothGridsAndTheLayersOnce) {
                                                        background->finder(kOrbelkGrid)->tilesInView()->count());
 }
 
+TEST_F(BackgroundLoader, MissesNoMessageWhileItsThreadStartsAgain) {
+    auto* loader = addLoader();
+    takeView(loader);
+    const int32_t loadedBefore = static_cast<int32_t>(loader->loadedTileCount);
+    background->stopThread();
+    NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, loader));
+    background->startThread();
+    EXPECT_TRUE(
+        eventually([&] { return static_cast<int32_t>(loader->loadedTileCount) == loadedBefore + tilesInView(); }));
+}
+
 TEST_F(BackgroundLoader, TellsTheCameraHowNearItMayCome) {
     const auto nearest = [this] { return camera->setDistance(1) ? camera->userDistance() : 0; };
     ASSERT_TRUE(runsUntil([&] { return nearest() > 1; }));

@@ -8,6 +8,7 @@
 #include "core/threads/BaseAsyncLambda.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/BaseTimer.h"
+#include "core/threads/StartsAgain.h"
 #include "core/values/BaseNumber.h"
 
 NotificationCenter* NotificationCenter::sharedInstance() { return ::sharedInstance<NotificationCenter>(); }
@@ -112,7 +113,7 @@ void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* m
         case NotifySubscriberThread: {
             WeakRefObject* subscriber = message->subscription()->subscriber;
             BaseThread* thread = subscriber ? BaseObject::parentThread(subscriber->getObject()) : nullptr;
-            if (thread && !thread->isFinished()) thread->runOnThread(execute);
+            if (thread && (!thread->isFinished() || dynamic_cast<StartsAgain*>(thread))) thread->runOnThread(execute);
             return;
         }
         case NotifyMainThread:

@@ -5,6 +5,7 @@
 
 #include "core/notifications/NotificationMessage.h"
 #include "core/threads/BaseThread.h"
+#include "core/threads/StartsAgain.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectorengine/data/VEVector.h"
 #include "vectormovingmap/loading/TileResultCache.h"
@@ -22,7 +23,8 @@ class VMMInputListener;
 /// The controller owns it and drives it once a frame; nothing that it calls waits for a pass. Loaders, finders and
 /// cached results are changed on the loader thread alone, in the order of the requests, which any thread may make.
 class VectorMovingMapDataBackgroundLoader final : public Object<"VectorMovingMapDataBackgroundLoader">,
-                                                  public BaseThread {
+                                                  public BaseThread,
+                                                  public StartsAgain {
 public:
     class DebugListener;
     class ThreadCanceller;
