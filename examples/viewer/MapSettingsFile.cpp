@@ -4,6 +4,7 @@
 #include <fstream>
 #include <thread>
 
+#include "HostSystem.h"
 #include "Options.h"
 
 namespace {
@@ -34,7 +35,11 @@ void writeSettings(std::ostream& file, const Options& options) {
         file << "map.maptype = " << (options.theme == Options::Theme::Satellite ? 2 : 1) << '\n';
     }
     if (options.sourceSet) file << "vector_sources_set = " << *options.sourceSet << '\n';
+    // For a picture the viewer asks the library whether it is complete.
+    const bool asksLibrary = !options.screenshot.empty();
+    file << "rpc.listenAddress = \"" << (asksLibrary ? addressForTools() : "") << "\"\n";
     file << "}\n";
+    if (asksLibrary) file << "0\t1\tnull\tRPCServerListener::sharedInstance\t[]\n";
 }
 
 }  // namespace

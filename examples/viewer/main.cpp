@@ -42,16 +42,26 @@ bool isBare(const HostWindow::Picture& picture) {
     return static_cast<std::size_t>(bare) > picture.pixels.size() / 10 * 9;
 }
 
+/// Whether the view lacks tiles that the server has yet to send. The sources tell it as they tell a developer's tool.
+bool areTilesMissing() {
+    constexpr const char* question =
+        "0\t1\tnull\tVDDatabaseServerSource::getDownloadStatusForArea\t[\"#CurrentDisplay\"]";
+    return askLibrary(question).find("kVDDownloading") != std::string::npos;
+}
+
 /// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it. A bare
-/// globe counts only late: on a busy machine the library may wait long for its disk or its server.
+/// globe counts only late: on a busy machine the library may wait long for its disk or its server. So it may for tiles,
+/// but not for ever: the server may be gone.
 HostWindow::Picture pictureAtRest(Map& map, HostWindow& window) {
-    constexpr Clock::duration quietTime = 1500ms, timeForContent = 20s, patience = 120s;
+    constexpr Clock::duration quietTime = 1500ms, timeForContent = 20s, timeForTile = 30s, patience = 120s;
     constexpr int quietFrames = 3;
     const auto start = Clock::now();
     auto lastChange = start;
     HostWindow::Picture picture;
     const auto isTooSoon = [&] {
-        return Clock::now() - lastChange < quietTime || (Clock::now() - start < timeForContent && isBare(picture));
+        const Clock::duration quiet = Clock::now() - lastChange;
+        return quiet < quietTime || (Clock::now() - start < timeForContent && isBare(picture)) ||
+               (quiet < timeForTile && areTilesMissing());
     };
     for (int sameFrames = 0; sameFrames < quietFrames || isTooSoon(); ++sameFrames) {
         if (!map.drawFrame()) throw std::runtime_error("The window was closed before the picture had come to rest.");
@@ -75,6 +85,12 @@ void writePNG(const std::string& path, const HostWindow::Picture& picture) {
         throw std::runtime_error(path + " can't be written.");
 }
 
+void takeScreenshot(Map& map, HostWindow& window, const std::string& path) {
+    writePNG(path, pictureAtRest(map, window));
+    if (areTilesMissing())
+        throw std::runtime_error("The chart in " + path + " is unfinished: the server didn't send all of its tiles.");
+}
+
 void run(const Options& options) {
     const auto window = HostWindow::open("Vendramix: sample data, not for navigation", options.width, options.height);
     if (!window) throw std::runtime_error("There is no display to open a window on.");
@@ -82,7 +98,7 @@ void run(const Options& options) {
     if (options.screenshot.empty())
         showUntilClosed(map, *window);
     else
-        writePNG(options.screenshot, pictureAtRest(map, *window));
+        takeScreenshot(map, *window, options.screenshot);
 }
 
 }  // namespace
