@@ -166,8 +166,8 @@ void VDDatabaseServerSource::threadMethod() {
 }
 
 void VDDatabaseServerSource::runTasks() {
-    for (int32_t taken = 0; isRunning();) {
-        BaseAutoreleaseInstance pool;
+    int32_t taken = 0;
+    runTurns("Tile-server source", this, [&] {
         rebuildCacheIfDamaged();
         if (std::optional<Task> task = tasks_.takeNext()) {
             runTask(*task);
@@ -179,7 +179,7 @@ void VDDatabaseServerSource::runTasks() {
         } else {
             waitForQueuedWork(tasks_.secondsUntilNext());
         }
-    }
+    });
 }
 
 void VDDatabaseServerSource::runTask(Task& task) {
