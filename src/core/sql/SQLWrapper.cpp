@@ -178,7 +178,8 @@ bool SQLWrapper::passes(const Step& step) {
     }
 }
 
-/// Without waiting for the disk: until the first change after it, which does, the file can be made anew.
+/// Without waiting for the disk: a power cut loses nothing but an empty file, which the next opening makes anew. The
+/// first change after it brings all of the file to the disk.
 bool SQLWrapper::createContent(const Step& creation) {
     setWaitsForDisk(false);
     const bool isCreated = passesAsOneTransaction(creation);
