@@ -145,7 +145,7 @@ void Route::setSelectedLeg(int32_t index, bool notify, bool force, bool pan) {
     index = std::clamp(index, -1, getWaypointCount() - 1);
     const bool isNew = std::exchange(selectedLeg_, index) != index;
     if (isNew) markModified();
-    if (isNew && posts_) save();  // the next start goes on with this leg
+    if (isNew && posts_) saveSoon();  // the next start goes on with this leg
     if (!(isNew || force) || !notify || !posts_) return;
     RouteWaypoint* waypoint = getWaypointAtIndex(index);
     BaseDictionary* point = waypoint ? waypoint->pointDictionary() : nullptr;
