@@ -65,6 +65,7 @@ protected:
     }
     /// Writes the route's content to that file, and returns its path.
     BaseString* store(Route* route, std::string_view name) {
+        DiskWriter::finish();
         writeFile(folder.file(name), route->serializedBuffer()->view());
         return folder.file(name);
     }
