@@ -21,6 +21,12 @@ public:
     BaseArray* localFilesOfKind(BaseString* kind, BaseString* selector, bool includeBase) override {
         return filesInFolders(baseFolderOfKind(kind, selector), selector, includeBase, nullptr);
     }
+    BaseArray* extensionsOfKind(BaseString*) override {
+        if (whileComparing) std::exchange(whileComparing, nullptr)();
+        return nullptr;
+    }
+
+    std::function<void()> whileComparing;  ///< happens once, while an updater looks at the documents
 
 private:
     const std::string root_;
@@ -34,7 +40,7 @@ protected:
         sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
         services = OrbelkServicesController::sharedInstance();
         services->setBaseURL(server.url(""));
-        cloud = make<OrbelkCloudController>(make<FoldersByKind>(folder.path()));
+        cloud = make<OrbelkCloudController>(folders.get());
         sharedInstanceHolder<OrbelkCloudController>().setInstance(cloud);
 
         answer("/WS/auth/login",
@@ -51,7 +57,7 @@ protected:
         sharedInstanceHolder<OrbelkCloudController>().releaseInstance();
         for (const char* key :
              {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest", "currentCloudGroup",
-              "userid", "cloudUserName", "account.admin", "OSD_Username_key", "OSD_Password_key"})
+              "userid", "cloudUserNames", "account.admin", "OSD_Username_key", "OSD_Password_key"})
             settings->removeValue(str(key));
         BaseDeviceIdentifier::sharedInstance()->identity->removeAllObjects();
         EXPECT_EQ(log.count("secret") + log.count(md5("secret")), 0);
@@ -93,6 +99,7 @@ protected:
         ASSERT_TRUE(runsUntil([&] { return *isOver; }));
     }
 
+    const Retained<FoldersByKind> folders = makeRetained<FoldersByKind>(folder.path());
     Retained<OrbelkServicesController> services;
     Retained<OrbelkCloudController> cloud;
 };
@@ -253,6 +260,31 @@ TEST_F(Cloud, TheNextPilotComesInByNameAndFindsNothingOfTheOneBefore) {
     EXPECT_EQ(groupFolder(), "none");
 }
 
+TEST_F(Cloud, ATokenIsSentForItsOwnUserAlone) {
+    services->setToken("secret-of somebody"_S);
+    EXPECT_TRUE(logIn());
+    services->setToken("secret-bob"_S);
+    EXPECT_TRUE(services->login() && logIn());
+    services->setCredentials(nullptr, nullptr);
+    EXPECT_TRUE(logIn("bob"_S));
+    EXPECT_THAT(requests("/WS/auth/login"), ElementsAre(HasSubstr(R"("login":"ada")"), R"({"token":"secret-bob"})",
+                                                        HasSubstr(R"("login":"ada")"), HasSubstr(R"("login":"bob")")));
+}
+
+TEST_F(Cloud, APilotKeepsTheGroupsWithoutAnAnswerByWhicheverName) {
+    answer("/WS/auth/login",
+           R"({"result": "ok", "sessionid": "secret", "token": "secret", "username": "ada", "email": "ada@x.org"})");
+    settings->setValue("OSD_Password_key"_S, "secret"_S);
+    ASSERT_TRUE(logIn());
+    answer("/cloud/getCloudSession", "");
+    for (BaseString* name : {"ada@x.org"_S, "ada"_S, "bob"_S}) {
+        ASSERT_TRUE(services->logout());
+        settings->setValue("OSD_Username_key"_S, name);
+        EXPECT_FALSE(cloud->getCloudSession());
+        EXPECT_EQ(groupFolder(), name->isEqual("bob"_S) ? "none" : "7-club") << name->view();
+    }
+}
+
 TEST_F(Cloud, AChosenGroupCountsWhileTheUserHasIt) {
     const auto logInWithGroups = [this](const char* groups) {
         answer("/cloud/getCloudSession",
@@ -286,6 +318,16 @@ TEST_F(Cloud, AnUpdateEndsWhenAnotherPilotLogsIn) {
     EXPECT_EQ(contentOf("routes/.cloud/8-club/ada.rte") + contentOf("routes/.cloud/7-club/ada.rte"),
               "(missing)(missing)");
     EXPECT_EQ(requests("/cloud/setMemberDataPackage").size(), reports);
+}
+
+TEST_F(Cloud, APackageIsNotComparedWithTheFilesOfTheNextPilot) {
+    writeFile("routes/.cloud/8-club/bobs.rte", "his");
+    publish(Dict());
+    ASSERT_TRUE(logIn());
+    answer("/cloud/getCloudSession",
+           R"({"result": "ok", "sessionid": "secret-bob", "userid": 8, "groups": [{"id": 3, "name": "club"}]})");
+    folders->whileComparing = [this] { EXPECT_TRUE(logIn("bob"_S)); };
+    EXPECT_EQ(cloud->updaterForGroup("club"_S, true, false, true), nullptr);
 }
 
 TEST_F(Cloud, ASessionThatHasExpiredIsOpenedAnew) {

@@ -76,13 +76,19 @@ BaseDictionary* OrbelkCloudController::sessionRequest() {
     return Dict("login"_S, loginName_, "password"_S, BaseMD5::md5HexOfString(password_));
 }
 
+BaseArray* OrbelkCloudController::userNames() {
+    BaseArray* names = OrbelkServicesController::sharedInstance()->getAccountNames();
+    return names->count() > 0 ? names : Array(loginName_);
+}
+
 /// The id and the groups that the settings keep are those of one user, and so are the files that they lead to.
 void OrbelkCloudController::forgetUserBefore() {
-    BaseString* name = OrbelkServicesController::sharedInstance()->getAccountName();
-    if (!name) name = loginName_;
-    if (!name || objectsAreEqual(name, settings()->getValue("cloudUserName"_S))) return;
-    for (BaseString* key : {"userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S}) settings()->removeValue(key);
-    settings()->setValue("cloudUserName"_S, name);
+    BaseArray *names = userNames(), *namesBefore = castToBaseArray(settings()->getValue("cloudUserNames"_S));
+    if (names->count() == 0) return;
+    for (BaseObject* name : *names)
+        if (orEmpty(namesBefore)->containsObject(name)) return;
+    for (BaseString* key : {"cloudUserNames"_S, "userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S})
+        settings()->removeValue(key);
     recallUser();
     if (cloudEnabled_) prepareGroups(false);
 }
@@ -97,6 +103,7 @@ void OrbelkCloudController::beginSession(BaseDictionary* reply) {
     sessionId_ = reply->stringForKey("sessionid"_S);
     parseGroups(reply->arrayForKey("groups"_S));
     storeOrRemove("userid"_S, memberOf(reply, "userid"_S));
+    settings()->setValue("cloudUserNames"_S, userNames());
     userId_ = storedUserId();
     setCloudEnabled(cloudEnabled_, true);
     cloudProfiles_ = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
@@ -191,6 +198,7 @@ OrbelkCloudDataPackageUpdater* OrbelkCloudController::updaterForGroup(BaseString
     OrbelkCloudDataPackage* package = getGroupDataPackage(group, production);
     if (!package->hasData()) return nullptr;
     auto* updater = make<OrbelkCloudDataPackageUpdater>(package);
+    if (!isOfUser(package)) return nullptr;  // it was compared with the files of the next
     const bool hasChanges = updater->pendingChangesCount() > 0;
     if (hasChanges)
         setDeviceOutOfSync(group, production);
@@ -210,9 +218,14 @@ OrbelkCloudDataPackage* OrbelkCloudController::getGroupDataPackage(BaseString* g
                                         production, account);
 }
 
+bool OrbelkCloudController::isOfUser(OrbelkCloudDataPackage* package) {
+    const Lock lock = scopedLock();
+    return objectsAreEqual(package->getAccount(), userId_);
+}
+
 bool OrbelkCloudController::setMemberDataPackage(OrbelkCloudDataPackage* package) {
     Lock lock = scopedLock();
-    if (!package->isProduction() || !objectsAreEqual(package->getAccount(), userId_)) return false;
+    if (!package->isProduction() || !isOfUser(package)) return false;
     BaseDictionary* request = requestForGroup(package->getGroup(), true);
     lock.unlock();
     request->setObjectForKey(package->getId(), "package_id"_S);

@@ -61,6 +61,7 @@ public:
 private:
     /// Null without credentials.
     BaseDictionary* sessionRequest();
+    BaseArray* userNames();
     void forgetUserBefore();
     void recallUser();
     void beginSession(BaseDictionary* reply);
@@ -69,6 +70,8 @@ private:
     void saveGroups();
     void prepareGroups(bool save);
 
+    /// False once its user has logged out, though another may be logged in.
+    bool isOfUser(OrbelkCloudDataPackage* package);
     /// What every request in the session carries; "group_id" only for a group that is known.
     BaseDictionary* requestForGroup(BaseString* group, bool production);
     /// The reply if its result is "ok", else null. A refusal closes the session: it is the only sign that one expired.

@@ -70,17 +70,21 @@ void OrbelkServicesController::setCredentials(BaseString* login, BaseString* pas
 
 bool OrbelkServicesController::isOfAnotherUser(BaseString* login) {
     if (BaseString::getLength(login) == 0) return false;
-    BaseArray* known = Array(login_.get(), userName_.get(), email_.get());
-    return known->count() > 0 && !known->containsObject(login);
+    const bool isAnyoneKnown = login_.get() || hasAccount();
+    return isAnyoneKnown && !Array(login_.get(), userName_.get(), email_.get())->containsObject(login);
 }
 
-BaseString* OrbelkServicesController::getAccountName() {
-    if (!sessionId_.get()) return nullptr;
-    BaseString* name = userName_.get();
-    return name ? name : login_.get();
+BaseArray* OrbelkServicesController::getAccountNames() {
+    return hasAccount() ? Array(login_.get(), userName_.get(), email_.get()) : Array();
+}
+
+void OrbelkServicesController::setToken(BaseString* token) {
+    if (token && hasAccount() && !objectsAreEqual(token, token_.get())) setCredentials(nullptr, nullptr);
+    token_.set(token);
 }
 
 void OrbelkServicesController::setAccessToken(BaseString* accessToken, BaseString* method) {
+    if (accessToken && hasAccount()) setCredentials(nullptr, nullptr);
     accessTokenMethod_.set(method);
     accessToken_.set(accessToken);
 }

@@ -31,8 +31,9 @@ public:
     /// Without a login name, the user's names and address are forgotten too. Those of another user than before end the
     /// session here and forget the token, so a token of theirs is set afterwards.
     void setCredentials(BaseString* login, BaseString* password);
-    void setToken(BaseString* token) { token_.set(token); }
-    /// The next login hands it to that method, and forgets both.
+    /// Another token than before may be another user's: the credentials are forgotten.
+    void setToken(BaseString* token);
+    /// The next login hands it to that method, and forgets both. The credentials are forgotten as with a token.
     void setAccessToken(BaseString* accessToken, BaseString* method);
 
     /// By the access token, else the token, else name and password. Opens the cloud session as well.
@@ -56,8 +57,8 @@ public:
 
     // As the last login left them
     BaseString* getUserName() { return userName_.get(); }
-    /// The user's name or, where the service has not told it, the one that was typed. Null without a session.
-    BaseString* getAccountName();
+    /// All by which the user of the token or the session is known: what was typed, the name and the address.
+    BaseArray* getAccountNames();
     BaseString* getEmail() { return email_.get(); }
     BaseString* getFullName() { return fullName_.get(); }
     BaseString* getToken() { return token_.get(); }
@@ -72,6 +73,7 @@ public:
 private:
     BaseString* baseURL();
     BaseString* urlOfMethod(BaseString* method);
+    bool hasAccount() { return token_.get() || sessionId_.get(); }
     bool isOfAnotherUser(BaseString* login);
     bool hasCredentials();
     bool hasSession() const;
