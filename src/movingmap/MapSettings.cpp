@@ -58,10 +58,7 @@ MapSettings::MapSettings() {
 MapSettings::~MapSettings() = default;
 
 MapList* MapSettings::maps() {
-    if (!maps_) {
-        maps_ = sourcesInMapsFolder();
-        arrangeAsStored();
-    }
+    if (!maps_) reload(false);  // saves, so that the map shows what the list does
     return maps_;
 }
 

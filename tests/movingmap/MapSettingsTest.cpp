@@ -105,6 +105,12 @@ TEST_F(InstalledMaps, AChartThatIsCopiedIntoTheFolderIsOnTopWhoeverFindsItFirst)
     EXPECT_THAT(list(), ElementsAre("E+", "D+", "C", "B+", "A"));
 }
 
+TEST_F(InstalledMaps, TheMapShowsWhatTheFirstListSays) {
+    MapsFolder::choose({"C", "B"}, {"B"});
+    EXPECT_THAT(list(), ElementsAre("A+", "C", "B+"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("A", "B"));
+}
+
 TEST_F(InstalledMaps, OfTwoFilesWithOneNameTheLaterIsListed) {
     MapsFolder::choose({"C", "B", "A"}, {"C", "B", "A"});
     BaseString* later = maps.install({.name = "B"}, "a later B.hpk");

@@ -151,6 +151,11 @@ TEST_F(MapPackages, FollowsTheFolderAndKeepsTheChoicesByName) {
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A"));
     EXPECT_EQ(colorAt(west, 32), Chart::red);
+
+    maps.install({.name = "B", .paint = Chart::plain(Chart::green)});
+    NotificationCenter::notify("MAP_MANAGER_RELOAD_MAPS"_S);
+    EXPECT_EQ(updates(), 1);
+    EXPECT_EQ(colorAt(west, 32), Chart::green);
 }
 
 TEST_F(MapPackages, OfTwoFilesWithOneNameTheLaterIsShown) {

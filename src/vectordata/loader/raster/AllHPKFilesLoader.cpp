@@ -147,7 +147,7 @@ AllHPKFilesLoader::~AllHPKFilesLoader() = default;
 
 bool AllHPKFilesLoader::openSource() {
     NotificationCenter::subscribeLambdaToNames(
-        this, {"MAP_MANAGER_NEW_MAP_AVAILABLE"_S, "kLoggedOutFromServices"_S},
+        this, {"MAP_MANAGER_NEW_MAP_AVAILABLE"_S, "MAP_MANAGER_RELOAD_MAPS"_S, "kLoggedOutFromServices"_S},
         [this](NotificationMessage&) { refresh(); }, NotifySubscriberThread);
     const auto resourcesRemoved = [this](NotificationMessage& message) {
         logDebug("Removed resources: %@", message.data->objectForKey("resource-files"_S));
