@@ -262,6 +262,7 @@ TEST_F(ContentPackages, KeepTheirNameAndTheirGapsOverARestartWithoutANetwork) {
     ASSERT_TRUE(addon->save());
     answer("/catalog/de/getBundleForKey/away", "");
     addon = reopened("away");
+    EXPECT_STREQ(addon->getName()->utf8(), "Charts");
     EXPECT_THAT(addon->getDescription()->utf8(), testing::StartsWith("kPartlyInstalled"));
     ASSERT_TRUE(addon->save());
     auto* list = make<BaseUserInstalledAddonManager>();

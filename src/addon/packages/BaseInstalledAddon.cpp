@@ -108,8 +108,8 @@ bool Addon::saveContent() {
     const platform::FileLock turn(
         fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
     takeOthersChanges();
-    if (BaseString* name = getName())
-        summary_ = Dict("wholePackageName"_S, name, "allCnt"_S, catalogResources_->count());
+    if (getCatalogBundleInformation() && getName())
+        summary_ = Dict("wholePackageName"_S, getName(), "allCnt"_S, catalogResources_->count());
     if (summary_) {
         summary_->setObjectForKey(content->count(), "installedCnt"_S);
         content->setObjectForKey(summary_, "metadata"_S);
@@ -203,6 +203,12 @@ bool Addon::includes(Addon* addon) {
 void Addon::flushCatalogDetails() {
     isFlushed_ = true;
     for (Addon* part : *subAddons_) part->flushCatalogDetails();
+}
+
+BaseString* Addon::getName() {
+    if (BaseDictionary* details = getCatalogBundleInformation()) return details->stringForKey("name"_S);
+    const auto locked = lock();
+    return orEmpty(retainAutorelease(summary_.get()))->stringForKey("wholePackageName"_S);
 }
 
 BaseDictionary* Addon::getCatalogResource(BaseString* resourceKey) {

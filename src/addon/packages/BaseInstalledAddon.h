@@ -30,7 +30,8 @@ public:
     /// The details of the package and its parts are no longer current. They stay in use until others arrive.
     void flushCatalogDetails();
     BaseDictionary* getCatalogBundleInformation() { return catalogDetails_.get(); }
-    BaseString* getName() { return orEmpty(getCatalogBundleInformation())->stringForKey("name"_S); }
+    /// Until the details are known, the name that the file has kept.
+    BaseString* getName();
     BaseDictionary* getCatalogResource(BaseString* resourceKey);
     BaseArray* getCatalogResourcesInformation();  ///< in the order of their names
 
