@@ -216,14 +216,27 @@ TEST_F(Camera, CoastsAfterAFlickAcrossLongitudeZeroUntilItsTimeIsOverOrItIsTouch
     // 640 pixels a second x 0.8 x 0.5 s / (1.6 + 1), and a little more for the steps.
     EXPECT_NEAR(onScreen(released).x, -102, 2);
 
-    flick();
-    run(0.1);
+    for (const double glide : {0.1, 0.0}) {
+        flick();
+        run(glide);
+        camera->beginGesture({0, 0});
+        const BaseGeoPoint touched = camera->userLocation();
+        run(0.02);
+        camera->endGesture();
+        run(1);
+        EXPECT_TRUE(camera->animLocation().isEqual(touched)) << glide;
+    }
+}
+
+TEST_F(Camera, TheWheelTurnedUnderARestingFingerLeavesNothingToCoast) {
+    camera->setDistance(100'000);
     camera->beginGesture({0, 0});
-    const BaseGeoPoint touched = camera->userLocation();
+    run(0.1);
+    camera->zoomBy(300);
     run(0.02);
     camera->endGesture();
     run(1);
-    EXPECT_TRUE(camera->animLocation().isEqual(touched));
+    EXPECT_NEAR(camera->userDistance(), 85'000, 1);
 }
 
 TEST_F(Camera, CoastsAfterAPinchThoughOneFingerIsLiftedBeforeTheOther) {

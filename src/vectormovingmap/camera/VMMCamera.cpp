@@ -181,8 +181,9 @@ void VMMCamera::advanceAnimation(double seconds) {
 void VMMCamera::beginGesture(VEVector2 point) {
     adoptAnimatedState();
     // Two fingers are lifted one after the other, and what they did together still counts for the one that is left.
+    const bool hadTwoFingers = gesture_.angle != 0 || gesture_.scale != 1;
     const bool hasJustLetGo = isCoasting() && inertiaRemaining_ == inertiaDuration_;
-    if (!hasJustLetGo) motions_.emplace();
+    if (!hadTwoFingers || !hasJustLetGo) motions_.emplace();
     inertiaRemaining_ = 0;
     gesture_ = {};
     gesture_.point = point;
@@ -196,13 +197,16 @@ void VMMCamera::countGestureFromHere() {
     gesture_.start.metersPerPixel *= gesture_.scale;
 }
 
+void VMMCamera::followOtherChanges() {
+    if (view() == gesture_.outcome) return;
+    adoptAnimatedState();
+    motions_.emplace();
+    countGestureFromHere();
+}
+
 template <class Step>
 bool VMMCamera::moveWithFingers(Step step) {
-    if (!(view() == gesture_.outcome)) {
-        adoptAnimatedState();
-        motions_.emplace();
-        countGestureFromHere();
-    }
+    followOtherChanges();
     step();
     gesture_.outcome = view();
     return true;
@@ -256,7 +260,7 @@ void VMMCamera::endGesture() {
 }
 
 void VMMCamera::sampleGesture() {
-    if (animation_) return stopTracking();
+    followOtherChanges();
     motions_->longitude.sampler.addSample(user_.location.longitude);
     motions_->latitude.sampler.addSample(user_.location.latitude);
     motions_->rotation.sampler.addSample(user_.rotation);
@@ -284,13 +288,17 @@ void VMMCamera::stopTracking() {
 // The frame
 
 void VMMCamera::update() {
-    if (motions_) sampleGesture();
-    // After a long frame the camera coasts for what was left of its time, not for the whole frame.
-    if (isCoasting()) coast(std::min(frameDelta(), inertiaRemaining_));
-    if (animation_)
+    if (animation_) {
+        stopTracking();
         advanceAnimation(frameDelta());
-    else
+    } else {
         scriptLock_ = false;
+        // After a long frame the camera coasts for what was left of its time, not for the whole frame.
+        if (isCoasting())
+            coast(std::min(frameDelta(), inertiaRemaining_));
+        else if (motions_)
+            sampleGesture();
+    }
     applyToScene();
     if (VEConsole::isShowing()) writeConsoleLines();
 }

@@ -135,6 +135,8 @@ private:
     double metersPerPixelAt(double distance) const;
     View view() const;
     void countGestureFromHere();
+    /// Where something else has changed the view, the gesture begins anew there, and only what comes then can coast.
+    void followOtherChanges();
     template <class Step>
     bool moveWithFingers(Step step);
     void sampleGesture();
