@@ -46,7 +46,8 @@ bool isBare(const HostWindow::Picture& picture) {
 bool areTilesMissing() {
     constexpr const char* question =
         "0\t1\tnull\tVDDatabaseServerSource::getDownloadStatusForArea\t[\"#CurrentDisplay\"]";
-    return askLibrary(question).find("kVDDownloading") != std::string::npos;
+    constexpr const char* stillDownloading = "1\t2";
+    return askLibrary(question) == stillDownloading;
 }
 
 /// Draws until the picture has stayed the same for a while, and nothing has been loaded that might change it. A bare
