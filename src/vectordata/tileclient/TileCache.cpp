@@ -114,6 +114,11 @@ void TileCache::readTag(SQLWrapper* database) {
     tag_ = tag;
     tagTiles_ = decodeTileList(tiles);
     isInTransaction_ = false;
+    const auto isOutdated = [&](const auto& tile) {  // the file has its successor
+        return !isSameEdition && tagTiles_->contains(static_cast<uint32_t>(tile.first));
+    };
+    const std::lock_guard changing(newTilesMutex_);
+    std::erase_if(newTiles_, isOutdated);
     for (const auto& [id, tile] : newTiles_)
         if (tile.md5 && isSameEdition) tagTiles_->insert(static_cast<uint32_t>(id));
     hasUnsavedTiles_ = !newTiles_.empty();
@@ -131,12 +136,15 @@ bool TileCache::beginTransaction(SQLWrapper* database) {
     recoverFromRollback(database);
     if (!hasTransaction(database)) {
         if (!database->executeQuery("BEGIN IMMEDIATE"_S)) return false;
-        followOtherPrograms(database);
+        followOtherPrograms();
     }
     return isInTransaction_ = true;
 }
 
-void TileCache::followOtherPrograms(SQLWrapper* database) {
+void TileCache::followOtherPrograms() {
+    SQLWrapper* database = database_;
+    const auto lock = database->scopedLock();
+    if (isInTransaction_ || isReplaced(database)) return;
     int64_t current = dataVersion_;
     if (database->executeQuery("PRAGMA data_version"_S, &current) && current != dataVersion_) readTag(database);
 }
@@ -169,8 +177,12 @@ bool TileCache::commit() {
 }
 
 bool TileCache::writeNewTiles() {
-    return std::ranges::all_of(newTiles_, [this](const auto& entry) {
-        return write("INSERT OR REPLACE INTO tiles VALUES(?,?,?)"_S, entry.first, entry.second.md5, entry.second.data);
+    // Another program may have got the tile with a macro tile meanwhile.
+    constexpr BaseString* sql = R"(
+        INSERT INTO tiles VALUES(?,?,?) ON CONFLICT(id) DO UPDATE SET data=excluded.data, md5=
+        CASE WHEN md5 GLOB '_*' AND excluded.md5 NOT GLOB '_*' THEN '_' ELSE '' END || excluded.md5)"_S;
+    return std::ranges::all_of(newTiles_, [=, this](const auto& entry) {
+        return write(sql, entry.first, entry.second.md5, entry.second.data);
     });
 }
 
@@ -257,12 +269,6 @@ TileCache::CheckedData TileCache::checkedData(int64_t id) {
     return fitsChecksum(found, md5) ? CheckedData{.data = found} : CheckedData{.isDamaged = true};
 }
 
-bool TileCache::isEmpty() {
-    bool hasTiles = true;
-    database_.load()->executeQuery("SELECT EXISTS(SELECT 1 FROM tiles)"_S, &hasTiles);
-    return !hasTiles;
-}
-
 CompactNumberSet* TileCache::storedTiles() {
     // A walk through the table ends at the first damaged page.
     std::vector<uint32_t> ids = tagTiles_->numbers();
@@ -312,13 +318,6 @@ bool TileCache::removeMacroMark(uint32_t id) {
     if (!isWritten(id)) return false;
     const std::optional<Row> tile = row(signedId(id));
     return !tile || write("UPDATE tiles SET md5=? WHERE id=?"_S, withoutMacroMark(tile->md5), signedId(id));
-}
-
-void TileCache::distrustAllTiles() {
-    if (!commit() || !write("UPDATE tiles SET md5=NULL WHERE id >= 0"_S)) return;
-    tagTiles_->intersect(*makeRetained<CompactNumberSet>(std::vector{tileListId}).get());
-    hasUnsavedTiles_ = true;
-    commit();
 }
 
 bool TileCache::remove(uint32_t id) {
@@ -441,11 +440,11 @@ CompactNumberSet* TileCache::rebuild(const Rescue& rescue) {
 
 bool TileCache::describeRescuedTiles(SQLWrapper* file, const CompactNumberSet& tiles, BaseDictionary* metadata) {
     // As one outdated area, so that those can leave the cache which no area comes to need again.
-    auto* area = make<CompactNumberSet>(tiles.numbers());
-    area->remove(tileListId);
+    std::vector<uint32_t> area = tiles.numbers();
+    std::erase_if(area, [](uint32_t id) { return signedId(id) < 0; });
     const double now = BaseDate::currentTime();
     return file->executeQuery("INSERT INTO `areas` VALUES(NULL,'#Rescued','',?,?,?,?)"_S, now, now, tag_.get(),
-                              encodeTileList(*area)) &&
+                              encodeTileList(*make<CompactNumberSet>(std::move(area)))) &&
            file->executeQuery("UPDATE bake SET metadata=?, current_tag=?, tag_tiles_list=?"_S, textOf(metadata),
                               tag_.get(), encodeTileList(*tagTiles_));
 }

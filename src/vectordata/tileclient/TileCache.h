@@ -39,6 +39,8 @@ public:
     /// Before the source waits for the network: other programs can't write while a transaction is open.
     bool endTransaction() { return !isInTransaction_ || commit(); }
     bool hasUnsavedTiles() const { return hasUnsavedTiles_; }
+    /// Takes over the tag and the valid tiles that another program may have written. Each transaction does so, too.
+    void followOtherPrograms();
 
     /// Whether a query has met damage in the file.
     bool isDamaged() const { return database_.load()->damageCount() > 0; }
@@ -82,7 +84,6 @@ public:
         bool isDamaged = false;  ///< the bytes don't have their checksum, or the file is damaged there; no data then
     };
     CheckedData checkedData(int64_t id);
-    bool isEmpty();
     /// Under any tag. Of a damaged file, those that can be found.
     CompactNumberSet* storedTiles();
     /// The tiles that are valid under the current tag.
@@ -96,8 +97,6 @@ public:
     bool distrust(uint32_t id, BaseString* mark = nullptr);
     /// The tile no longer belongs to a macro tile, but stays as valid as it was.
     bool removeMacroMark(uint32_t id);
-    /// Also those of earlier tags, but not the tile list. Commits.
-    void distrustAllTiles();
     bool remove(uint32_t id);
     /// Gives the room of removed tiles back to the disk.
     void vacuum();
@@ -121,7 +120,6 @@ private:
     bool isReplaced(SQLWrapper* database) const;
     static int64_t nextSerialNumber();
     bool beginTransaction(SQLWrapper* database);
-    void followOtherPrograms(SQLWrapper* database);
     bool writeNewTiles();
     bool isWritten(uint32_t id);
     /// Looks whether SQLite has ended the transaction by itself, and then forgets what was lost with it.

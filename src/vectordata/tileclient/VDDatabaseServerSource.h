@@ -141,7 +141,7 @@ private:
     void rebuildCacheIfDamaged();
     void dropDamagedTile(uint32_t id);
     void fetchLostTiles(const TileTest& isLost);
-    void distrustMacroTilesWith(const TileTest& isLost);
+    bool distrustMacroTilesWith(const TileTest& isLost);
 
     // Requests
     BaseBuffer* sendRequest(BaseString* url, BaseString* body, Task& task);
@@ -160,11 +160,14 @@ private:
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
 
     // Macro tiles
-    VDDatabaseServerSource* macroPartner();
+    VDDatabaseServerSource* partner();
     bool cameWithMacroTile(uint32_t id);
     void joinPair();
     bool askPartner(BaseString* request, BaseBuffer* macroTile);
+    bool isBehind(const VDDatabaseServerSource& partner) const { return metadataTime_ < partner.editionTime_; }
     bool isInStepWithPartner();
+    void hearOfPartnersMetadata();
+    void compareWithPartner();
     void dropFormerEdition();
     void processMacroTile(NotificationMessage& message);
     void deleteMacroTile(NotificationMessage& message);
@@ -191,6 +194,7 @@ private:
 
     // Upkeep
     void onMaintenanceTimer();
+    void followOtherPrograms();
     void refreshStalledAreas();
     void queueShrink(bool isFullClean, BaseString* contextName);
     TaskResult findOutdatedCache(Task& task);
@@ -221,6 +225,9 @@ private:
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
     LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
     RegisteredAreas areas_;
+    /// When the server was asked for the present metadata, and when they first told of their edition. What was stored
+    /// before counts as told at the start, but is still to be asked for.
+    std::atomic<double> metadataTime_ = -1, editionTime_ = 0;
     std::atomic<int32_t> useCount_ = 0;
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
 

@@ -1,5 +1,7 @@
 // Damage in the cache. What is sound stays, since there may be no network to fetch it again; what is lost no longer
 // counts as stored, for this source and for its partner.
+#include <algorithm>
+
 #include "core/logging/log.h"
 #include "geography/tiles/TileAbstract.h"
 #include "vectordata/tileclient/MacroTileHandOver.h"
@@ -38,15 +40,17 @@ void VDDatabaseServerSource::rebuildCacheIfDamaged() {
 }
 
 void VDDatabaseServerSource::fetchLostTiles(const TileTest& isLost) {
-    if (VDDatabaseServerSource* partner = macroPartner())
-        partner->runOnThread([partner, isLost] { partner->distrustMacroTilesWith(isLost); });
+    if (VDDatabaseServerSource* macro = isDisplaySource() ? partner() : nullptr)
+        macro->runOnThread([macro, isLost] { macro->distrustMacroTilesWith(isLost); });
     refreshRouteAndUserAreas();
 }
 
-void VDDatabaseServerSource::distrustMacroTilesWith(const TileTest& isLost) {
+/// False when some still count.
+bool VDDatabaseServerSource::distrustMacroTilesWith(const TileTest& isLost) {
     const CompactNumberSet* incomplete = handOver_->holdersOf(isLost);
     rebuildCacheIfDamaged();  // it takes no changes before
-    for (const uint32_t id : incomplete->numbers()) cache_->distrust(id);
-    cache_->commit();
+    const auto distrust = [this](uint32_t id) { return cache_->distrust(id); };
+    const bool isDone = std::ranges::all_of(incomplete->numbers(), distrust) && cache_->commit();
     refreshRouteAndUserAreas();
+    return isDone;
 }

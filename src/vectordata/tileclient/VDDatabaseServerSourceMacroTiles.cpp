@@ -1,12 +1,33 @@
 // Macro tiles, and how the two sources of a pair hand their contents over.
 #include <algorithm>
 
+#include "communication/BaseConnectivityManager.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
+
+namespace {
+
+/// No tile: under this identifier both caches of a pair count what the display source has done for the macro source.
+/// Where they differ, one of the files is an older one.
+constexpr uint32_t exchangeCountId = TileCache::tileListId - 2;
+
+int64_t exchangeCount(TileCache& cache, int64_t ifNone) {
+    auto* count = cast<BaseNumber>(cache.data(TileCache::signedId(exchangeCountId)));
+    return count ? count->longLongValue() : ifNone;
+}
+
+/// To be saved with what the exchange has changed.
+BaseObject* countExchange(TileCache& cache) {
+    BaseObject* count = boxed(exchangeCount(cache, 0) + 1);
+    cache.store(exchangeCountId, nullptr, count);
+    return count;
+}
+
+}  // namespace
 
 void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;
@@ -20,19 +41,39 @@ void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
         *cache_, MacroTileHandOver::Partner{ask(processMacroTileName_), ask(deleteMacroTileName_)});
 }
 
-void VDDatabaseServerSource::joinPair() {
+VDDatabaseServerSource* VDDatabaseServerSource::partner() {
     VDDatabaseServerSourcePair* pair = pair_.get();
-    if (!pair) return;
+    if (!pair) return nullptr;
+    return isDisplaySource() ? pair->secondary() : pair->primary();
+}
+
+void VDDatabaseServerSource::joinPair() {
+    VDDatabaseServerSource* other = partner();
+    if (!other) return;
     if (isDisplaySource()) {
         NotificationCenter::subscribe(this, processMacroTileName_, &VDDatabaseServerSource::processMacroTile,
                                       NotifySubscriberThread);
         NotificationCenter::subscribe(this, deleteMacroTileName_, &VDDatabaseServerSource::deleteMacroTile,
                                       NotifySubscriberThread);
-    } else if (isMacroSource()) {
-        // The partner's file may have been lost. Only now can that be told: soon it holds the tiles in view again.
-        VDDatabaseServerSource* partner = pair->primary();
-        if (partner->openCache() && partner->cache_->isEmpty()) cache_->distrustAllTiles();
+    } else if (isMacroSource() && other->openCache()) {
+        runOnThread([this] { compareWithPartner(); });  // before it looks at any area
     }
+}
+
+/// Whether the metadata of both belong together. The server may have other names for the editions of the two layers:
+/// then each source must have asked for its own since the other got its edition.
+bool VDDatabaseServerSource::isInStepWithPartner() {
+    VDDatabaseServerSource* other = partner();
+    return !other || objectsAreEqual(tagOf(metadata_.get()), tagOf(other->metadata_.get())) ||
+           (!isBehind(*other) && !other->isBehind(*this));
+}
+
+void VDDatabaseServerSource::hearOfPartnersMetadata() {
+    VDDatabaseServerSource* other = partner();
+    if (other && isBehind(*other) && !isInStepWithPartner())
+        tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
+    else if (isMacroSource())
+        refreshRouteAndUserAreas();  // it may have waited for this edition
 }
 
 // The macro source
@@ -43,22 +84,29 @@ bool VDDatabaseServerSource::askPartner(BaseString* request, BaseBuffer* macroTi
     const auto wake = [source = Weak(this), isOver](uint32_t) {
         if (auto* self = source.get()) self->updateAndNotify([&] { *isOver = true; });
     };
-    BaseDictionary* exchange = Dict("data"_S, macroTile, "tag"_S, cache_->tag());
+    BaseDictionary* exchange = Dict("data"_S, macroTile);
     NotificationCenter::notify(request, exchange, this, wake);
     waitUntil([&] { return *isOver || !isHeldByOthers(); });
-    return exchange->boolForKey("done"_S);
+    BaseObject* count = exchange->objectForKey("count"_S);
+    return count && cache_->store(exchangeCountId, nullptr, count);
 }
 
-/// Whether the partner takes tiles of this source's edition. It has metadata of its own, which may be older or newer.
-bool VDDatabaseServerSource::isInStepWithPartner() {
-    VDDatabaseServerSourcePair* pair = pair_.get();
-    return !handOver_ || !pair || objectsAreEqual(tagOf(pair->primary()->metadata_.get()), cache_->tag());
+/// The partner's file may have been lost, replaced by an older one, or left with holes by an earlier version.
+void VDDatabaseServerSource::compareWithPartner() {
+    VDDatabaseServerSource* display = partner();
+    const int64_t count = display ? exchangeCount(*display->cache_, 0) : 0;
+    if (!display || exchangeCount(*cache_, -1) == count) return;
+    if (distrustMacroTilesWith([display](uint32_t tile) { return !display->cameWithMacroTile(tile); }))
+        cache_->store(exchangeCountId, nullptr, boxed(count));
 }
 
-/// What the present edition lacks goes once all that the areas need of that edition is there.
+/// What the present edition lacks goes once all that the areas need of that edition is there. The route may not be
+/// known yet, so it goes only while what that needs can be fetched.
 void VDDatabaseServerSource::dropFormerEdition() {
     const CompactNumberSet* existing = serverTileList_.get();
-    if (!handOver_ || !existing || !areas_.areAllDownloaded()) return;
+    const bool canFetch =
+        contact_.hasAnsweredLately() && BaseConnectivityManager::sharedManager()->isBroadbandAvailable();
+    if (!handOver_ || !existing || !canFetch || !areas_.areAllDownloaded()) return;
     CompactNumberSet* former = areas_.tiles();
     former->subtract(*existing);
     if (!former->isEmpty()) former->intersect(*cache_->storedTiles());
@@ -85,12 +133,6 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::decodeTilesList() {
 
 // The display source
 
-/// Null without one.
-VDDatabaseServerSource* VDDatabaseServerSource::macroPartner() {
-    VDDatabaseServerSourcePair* pair = pair_.get();
-    return pair && isDisplaySource() ? pair->secondary() : nullptr;
-}
-
 bool VDDatabaseServerSource::cameWithMacroTile(uint32_t id) {
     if (!isDisplaySource()) return false;
     const std::optional<TileCache::Row> row = cache_->row(id);
@@ -100,8 +142,7 @@ bool VDDatabaseServerSource::cameWithMacroTile(uint32_t id) {
 void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
     auto* bytes = message.data->objectForKey<BaseBuffer>("data"_S);
     VectorTile::MacroTile* macro = decodeMacroTile(bytes);
-    // Tiles of another edition would pass for those of the present one.
-    if (!macro || !objectsAreEqual(message.data->stringForKey("tag"_S), cache_->tag())) return;
+    if (!macro || !isInStepWithPartner()) return;  // older tiles would pass for those of the present edition
 
     auto* ids = make<CompactNumberSet>();
     const auto store = [&](uint32_t id, BaseObject* data) {
@@ -116,7 +157,8 @@ void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
     for (const uint32_t id : emptyIds) isStored = isStored && store(id, boxed(kServerTileEmpty));
     logDebug("Macro tile received: %d tiles, %d empty tiles, %kB", tileCount, emptyIds.size(), bytes->length());
 
-    message.data->setObjectForKey(isStored && isOnDisk(ids), "done"_S);
+    BaseObject* count = countExchange(*cache_);
+    if (isStored && isOnDisk(ids)) message.data->setObjectForKey(count, "count"_S);
     announceTiles(ids->toNumberArray());
 }
 
@@ -126,5 +168,6 @@ void VDDatabaseServerSource::deleteMacroTile(NotificationMessage& message) {
     for (const uint32_t id : tilesInMacroTile(message.data->objectForKey<BaseBuffer>("data"_S))->numbers())
         if (isDone && cameWithMacroTile(id))
             isDone = needed->contains(id) ? cache_->removeMacroMark(id) : deleteTile(id);
-    message.data->setObjectForKey(isDone && cache_->commit(), "done"_S);
+    BaseObject* count = countExchange(*cache_);
+    if (isDone && cache_->commit()) message.data->setObjectForKey(count, "count"_S);
 }

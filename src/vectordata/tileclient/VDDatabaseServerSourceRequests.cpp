@@ -55,10 +55,12 @@ BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
 }
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
+    const double requestTime = platform::monotonicSeconds();
     BaseDictionary* metadata = askForMetadata(task);
     if (!metadata) return retryWhenInReach(task);
     metadata->setObjectForKey(userTag_.get(), "currentTag"_S);
     addFormerFormats(metadata, metadata_.get());
+    const bool isNewEdition = !objectsAreEqual(tagOf(metadata), cache_->tag());
     if (!cache_->saveMetadata(metadata, tagOf(metadata))) {
         logError("Tile source %S: the metadata cannot be saved", getPath());
         return retryLater(task);
@@ -66,11 +68,12 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
 
     metadataContext_ = std::make_shared<TaskContext>();
     useMetadata(metadata);
+    metadataTime_ = requestTime;
+    if (isNewEdition) editionTime_ = platform::monotonicSeconds();
     if (isMacroSource()) requestTilesList();
     announceMetadata();  // first: the tiles of large areas take a while to find
     refreshRouteAndUserAreas();
-    if (VDDatabaseServerSource* partner = macroPartner())  // it may have waited for this edition
-        partner->runOnThread([partner] { partner->refreshRouteAndUserAreas(); });
+    if (VDDatabaseServerSource* other = partner()) other->runOnThread([other] { other->hearOfPartnersMetadata(); });
     return kTaskDone;
 }
 
@@ -131,7 +134,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
     queueClosingOfArea(area, task.owner.lock());
     if (tiles->isEmpty()) return kTaskDone;
-    if (area && !isInStepWithPartner()) return retryLater(task);  // the partner's new metadata end the wait
+    if (area && handOver_ && !isInStepWithPartner())
+        return retryLater(task);  // the partner's new metadata end the wait
 
     ++batchHalves_;
     BaseBuffer* bytes = sendRequest(getPath(), batchQuery(*tiles), task);

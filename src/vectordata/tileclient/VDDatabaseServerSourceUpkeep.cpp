@@ -6,6 +6,7 @@
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
+    followOtherPrograms();
     refreshStalledAreas();
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
 
@@ -17,6 +18,20 @@ void VDDatabaseServerSource::onMaintenanceTimer() {
         BaseConnectivityManager::sharedManager()->isInternetAvailable())
         tasks_.add(Job::kFindOutdatedCache, Priority::kFindOutdatedCache,
                    Dict("fullClean"_S, isDiskFull, "onlyInReach"_S, true), tasks_.newAreaContext("#CacheClean"_S));
+}
+
+/// They may have begun a new edition, or cleaned up what only this one needs.
+void VDDatabaseServerSource::followOtherPrograms() {
+    cache_->followOtherPrograms();
+    const auto isAsking = [](const Task& task) { return task.job == Job::kDownloadMetadata; };
+    if (!objectsAreEqual(cache_->tag(), tagOf(metadata_.get())) && !tasks_.contains(isAsking))
+        tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
+    for (BaseString* name : *areas_.names()) {
+        const RegisteredAreas::Area area = areas_.area(name);
+        if (area.status == kVDDownloaded && !missingTiles(area.needed)->isEmpty() &&
+            areas_.setStatus(name, kVDDownloading))
+            announceStatus(name);
+    }
 }
 
 /// Ever more rarely, since a tile that is broken on the server stays so; but it may have been a hotel's network.

@@ -373,6 +373,26 @@ TEST_F(MacroTiles, AreOnlyTakenInTheEditionThatThePartnerHas) {
     EXPECT_TRUE(reaches("near home"_S, kVDDownloaded));
 }
 
+TEST_F(MacroTiles, FollowThePartnerWhateverTheServerCallsTheirEditions) {
+    const auto publishAs = [&](const std::string& edition) {
+        const TileLayer layer = TileLayer::fromTiles("map " + edition, {{"max_lod", "3"}}, allTiles(edition));
+        TileLayer macroLayer = layer.macroLayer(2);
+        macroLayer.tag = "bundles " + edition;
+        service.publish(0, layer);
+        service.publish(8, macroLayer);
+    };
+    publishAs("second");
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    EXPECT_TRUE(has(zurich, "second"));
+
+    publishAs("third");
+    settings.set("VoskelTileLayerTag.0"_S, "map third"_S);  // so that only the partner looks for new metadata
+    EXPECT_TRUE(soon([&] { return has(zurich, "third"); }));
+    EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+}
+
 TEST_F(MacroTiles, OfAnyTagAreFetchedAgainWhenThePartnersFileWasLost) {
     keep("home"_S, zurich);
     keep("away"_S, sydney);
@@ -396,6 +416,55 @@ TEST_F(MacroTiles, OfAnyTagAreFetchedAgainWhenThePartnersFileWasLost) {
     EXPECT_TRUE(has(sydney));
 }
 
+TEST_F(MacroTiles, AreFetchedAgainWhenThePartnersFileIsAnOlderOneOrHasHoles) {
+    BaseString *file = str(folder.path("0.db")), *copy = str(folder.path("copy"));
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+    ASSERT_TRUE(BaseFile::copyFile(file, copy));
+    keep("away"_S, sydney);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("away"_S, kVDDownloaded));
+    stop();
+
+    ASSERT_TRUE(BaseFile::copyFile(copy, file));
+    ASSERT_TRUE(startPair());
+    EXPECT_TRUE(reaches("away"_S, kVDDownloaded));
+    EXPECT_TRUE(has(sydney));
+    stop();
+
+    // As earlier versions have left their files.
+    numberFrom(formatted("DELETE FROM tiles WHERE id < -1 OR id = %u", idAt(zurich)));
+    numberFrom("DELETE FROM tiles WHERE id < -1"_S, 8);
+    ASSERT_TRUE(startPair());
+    EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+    EXPECT_TRUE(has(zurich));
+}
+
+TEST_F(MacroTiles, OfTheLastEditionStayWhileTheirSuccessorsCannotBeHad) {
+    const auto route = makeRetained<StraightRoute>("Trip"_S, zurich, BaseGeoPoint{zurich.longitude + 1, 47});
+    publish("coarse", allTiles("coarse"), 1);
+    useRoute(route);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("#CurrentRoute"_S, kVDDownloaded));
+    stop();
+
+    publish("fine", allTiles("fine"), 2);
+    server.setFault("/tiles/data/8/2/" + std::to_string(idAt(zurich, 2)), Fault::Unavailable);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(soon([&] { return cached(zurich, 1) == contentOf(idAt(zurich, 1), "fine"); }));
+    settle(macro);
+    stop();
+
+    server.setFault("/", Fault::Unavailable);
+    RouteOutline::setInUse(nullptr);  // the host loads it after the map
+    ASSERT_TRUE(startPair());
+    connect(true, false);  // has all areas looked at once more
+    for (Source* each : {macro.get(), source.get(), macro.get()}) settle(each);
+    EXPECT_TRUE(has(zurich, "coarse"));
+}
+
 TEST_F(MacroTiles, LeaveNoHoleInTheViewWhenTheyGo) {
     keep("home"_S, zurich);
     ASSERT_TRUE(startPair());
@@ -417,7 +486,7 @@ TEST_F(MacroTiles, ThatAreDamagedOrUnlistedDoNotEndTheSource) {
     ASSERT_TRUE(startPair());
     ASSERT_TRUE(soon([&] { return log.count(macro->getPath()->view()) > 1; }));
     EXPECT_TRUE(reaches("home"_S, kVDDownloading));
-    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE md5 NOT NULL OR id < 0"_S, 8), 0);
+    EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE md5 NOT NULL OR id = -1"_S, 8), 0);
 }
 
 TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {

@@ -379,9 +379,28 @@ TEST_F(ServerSource, SharesItsCacheWithAnotherProgram) {
     EXPECT_TRUE(theirs.store(3, "c"_S, bytes) && theirs.commit());
     EXPECT_EQ(theirs.tagTiles().numbers(), (std::vector<uint32_t>{2, 3}));
 
-    ASSERT_TRUE(ours.store(4, "d"_S, bytes) && theirs.saveMetadata(Dict(), "next"_S));
+    ASSERT_TRUE(ours.store(4, "d"_S, bytes) && theirs.store(4, "_"_S, bytes) && theirs.commit() && ours.commit());
+    EXPECT_STREQ(ours.row(4)->md5->utf8(), "_d") << "it still belongs to a macro tile";
+
+    BaseBuffer* newer = BaseBuffer::bufferWithBytes("newer", 5);
+    ASSERT_TRUE(ours.store(5, "e"_S, bytes) && ours.store(6, "f"_S, bytes));
+    ASSERT_TRUE(theirs.saveMetadata(Dict(), "next"_S) && theirs.store(5, "g"_S, newer) && theirs.commit());
     EXPECT_TRUE(ours.commit());
-    EXPECT_TRUE(ours.tagTiles().isEmpty()) << "these tiles are of the last edition";
+    EXPECT_EQ(ours.tagTiles().numbers(), std::vector<uint32_t>{5}) << "the others are of the last edition";
+    EXPECT_TRUE(objectsAreEqual(ours.data(5), newer));
+}
+
+TEST_F(ServerSource, FollowsAnotherProgramThatCleansUpOrBeginsANewEdition) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    TileCache theirs(str(folder.path("./0.db")));
+    ASSERT_TRUE(theirs.open() && theirs.remove(idAt(zurich)) && theirs.commit());
+    EXPECT_TRUE(soon([&] { return has(zurich); }));
+
+    publish("second");
+    EXPECT_TRUE(theirs.saveMetadata(Dict(), "second"_S));
+    EXPECT_TRUE(soon([&] { return has(zurich, "second"); }));
 }
 
 TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {
