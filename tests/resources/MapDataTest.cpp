@@ -198,7 +198,7 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
     }
 }
 
-TEST_F(MapData, TheSlopesOfNeighbouringTerrainTilesMeetAtTheirEdge) {
+TEST_F(MapData, TheSlopesOfATerrainTileLeadToTheCellsOfItsNeighbour) {
     for (const int lod : {2, 4}) {
         TileCubic* west = tileAt({-0.1, 42.6}, lod);  // the Pyrenees
         auto* east = make<TileCubic>(lod, west->face, west->x + 1, west->y);
@@ -209,11 +209,9 @@ TEST_F(MapData, TheSlopesOfNeighbouringTerrainTilesMeetAtTheirEdge) {
         };
         const auto left = heightsOf(west), right = heightsOf(east);
         for (int row = 0; row < 256; ++row) {
-            const auto atEdge = [&](const auto& heights, int last, int before) {
-                return 1.5 * heights[row * 256 + last] - 0.5 * heights[row * 256 + before];
-            };
-            const bool isCorner = row == 0 || row == 255;
-            EXPECT_NEAR(atEdge(left, 255, 254), atEdge(right, 0, 1), isCorner ? 100 : 3) << lod << ", row " << row;
+            const int last = left[row * 256 + 255], slope = last - left[row * 256 + 254];
+            EXPECT_NEAR(right[row * 256], last + slope, 3) << lod << ", row " << row;
+            EXPECT_NEAR(right[row * 256 + 1], last + 2 * slope, 4) << lod << ", row " << row;
         }
     }
 }

@@ -105,32 +105,42 @@ void addToParent(const TileCubic* child, const Heights& heights, Heights& parent
             parent[(child->y % 2 * side + y) / 2 * side + (child->x % 2 * side + x) / 2] += heights[y * side + x] / 4;
 }
 
-/// The map only knows a tile's own cells, and lets the slope of the last two go on up to the edge. They are set so that
-/// it gets there at the same height as the neighbour's.
-Heights meetingAtEdges(const TileCubic* tile, Heights heights, const Relief& relief) {
-    const int samples = 1 << (deepestLod - tile->lod);
-    // The mean around a point of the edge, over the size of a cell.
-    const auto heightOnEdge = [&](double x, double y) {
+/// The map only knows a tile's own cells, and lets the slope of the last two go on beyond its edge. That leads to the
+/// neighbour's cells, since the two on either side of an edge are set to one line, which comes closest to the four.
+Heights meetingAtEdges(const TileCubic* tile, const Heights& heights, const Relief& relief) {
+    const int samples = 1 << (deepestLod - tile->lod);  // across a cell
+    const auto heightBeside = [&](int x, int y) {
         float sum = 0;
         for (int i = 0; i < samples * samples; ++i) {
-            const auto offset = [&](int step) { return ((step + 0.5) / samples - 0.5) / side; };
-            const BasePointT<double> place{x + offset(i % samples), y + offset(i / samples)};
+            const auto local = [&](int cell, int sample) { return (cell + (sample + 0.5) / samples) / side; };
+            const BasePointT<double> place{local(x, i % samples), local(y, i / samples)};
             sum += heightAt(tile->cartesianPointForLocalPoint(place).toGeoPoint(), relief);
         }
         return sum / static_cast<float>(samples * samples);
     };
-    const auto meet = [&](int last, int before, double x, double y) {
-        heights[last] = (2 * heightOnEdge(x, y) + heights[before]) / 3;
+    constexpr int beside = 2, width = side + 2 * beside;
+    const auto isInside = [](int cell) { return cell >= 0 && cell < side; };
+    Heights all;
+    for (int y = -beside; y < side + beside; ++y)
+        for (int x = -beside; x < side + beside; ++x)
+            all.push_back(isInside(x) && isInside(y) ? heights[y * side + x] : heightBeside(x, y));
+
+    const auto straighten = [&](int first, int step) {
+        const float a = all[first], b = all[first + step], c = all[first + 2 * step], d = all[first + 3 * step];
+        const float middle = (a + b + c + d) / 4, lowest = std::min({0.0f, a, b, c, d}),
+                    steepest = (middle - lowest) / 1.5f,  // without a pit beside a steep coast
+            slope = std::clamp((3 * (d - a) + c - b) / 10, -steepest, steepest);
+        for (int i = 0; i < 4; ++i) all[first + i * step] = middle + slope * (static_cast<float>(i) - 1.5f);
     };
-    constexpr int end = side - 1, topRow = end * side;
-    for (int i = 0; i < side; ++i) {
-        const double along = (i + 0.5) / side;
-        meet(i * side, i * side + 1, 0, along);
-        meet(i * side + end, i * side + end - 1, 1, along);
-        meet(i, i + side, along, 0);
-        meet(i + topRow, i + topRow - side, along, 1);
-    }
-    return heights;
+    for (const int edge : {0, side})
+        for (int row = 0; row < width; ++row) straighten(row * width + edge, 1);
+    for (const int edge : {0, side})
+        for (int column = 0; column < width; ++column) straighten(edge * width + column, width);
+
+    Heights result;
+    for (int y = beside; y < side + beside; ++y)
+        result.insert(result.end(), &all[y * width + beside], &all[y * width + beside + side]);
+    return result;
 }
 
 BaseBuffer* encoded(const Heights& heights) {
