@@ -21,9 +21,28 @@ static std::vector<BaseGeoPoint> closedWithoutJumps(const std::vector<BaseGeoPoi
     return result;
 }
 
+/// Leaves out what runs out and back along one line, as a cap does between its parallel and the pole: the map would
+/// show an edge there.
+static void removeSpurs(std::vector<BaseGeoPoint>& closedRing) {
+    const auto areOnePlace = [](const BaseGeoPoint& a, const BaseGeoPoint& b) {
+        return (a.toCartesian() - b.toCartesian()).length() < 1e-9;
+    };
+    std::vector<BaseGeoPoint> kept;
+    for (const BaseGeoPoint& point : closedRing) {
+        if (kept.size() > 1 && areOnePlace(kept.end()[-2], point))
+            kept.pop_back();
+        else if (kept.empty() || !areOnePlace(kept.back(), point))
+            kept.push_back(point);
+    }
+    std::size_t start = 0;
+    for (; kept.size() > start + 3 && areOnePlace(kept[start + 1], kept.end()[-2]); ++start) kept.pop_back();
+    closedRing.assign(kept.begin() + static_cast<std::ptrdiff_t>(start), kept.end());
+}
+
 /// The edges of GeoJSON run straight in longitude and latitude, those of the map along great circles.
 static std::vector<BaseGeoPoint> withShortEdges(const std::vector<BaseGeoPoint>& ring) {
     std::vector<BaseGeoPoint> result = densified(closedWithoutJumps(ring), 0.25);
+    removeSpurs(result);
     result.pop_back();
     return result;
 }
@@ -39,7 +58,7 @@ static void refuseWhatIsNeverDrawn(const GeoJSONFeature& airspace) {
     const GlobeArea area(std::vector<std::span<const GlobeArea::Point>>(outlines.begin(), outlines.end()));
     if (area.fault == CrossesItself)
         throw SourceError(airspace.place, "would never be drawn: its outline crosses itself");
-    if (area.fault != None)
+    if (area.fault != None || std::ranges::any_of(outlines, [](const auto& outline) { return outline.size() < 3; }))
         throw SourceError(airspace.place, "would never be drawn: it has no area, or half the globe");
 }
 

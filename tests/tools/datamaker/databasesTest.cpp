@@ -67,6 +67,9 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
         {R"("type": "TMA")", triangle, R"(would never be drawn: its "type" must be its class, from A to G)"},
         {R"("type": "C")", polygon("[[8,47], [9,48], [9,47], [8,47.7], [8,47]]"),
          "would never be drawn: its outline crosses itself"},
+        {R"("type": "C")",
+         polygon("[[8,47], [9,47], [9,48], [8,47]], [[8.8,47.2], [8.8,47.3], [8.8,47.4], [8.8,47.3], [8.8,47.2]]"),
+         "would never be drawn: it has no area, or half the globe"},
         {R"("type": "C")", polygon("[[-120,0], [120,0], [0,40], [-120,0]]"),
          "The area is too large for one face of the cube"},
     };
@@ -94,6 +97,20 @@ TEST_F(DataMaker, AnAirspaceTakesTheShortWayOverTheAntimeridianAndAroundAPole) {
         database->close();
         EXPECT_TRUE(isRight) << c.ring;
     }
+}
+
+TEST_F(DataMaker, ACapHasNoEdgeToItsPole) {
+    std::vector<std::string> results;
+    for (const std::string ring :
+         {"[[-180,-70], [-60,-70], [60,-70], [-180,-70]]", "[[-180,-70], [180,-70], [180,-90], [-180,-90], [-180,-70]]",
+          "[[-180,-90], [-180,-70], [180,-70], [180,-90], [-180,-90]]"}) {
+        writeSource("airspaces.geojson",
+                    airspacesWith(R"("type": "C")", R"({"type": "Polygon", "coordinates": [)" + ring + "]}"));
+        ASSERT_EQ(errorOf(writeAirspaces), "") << ring;
+        results.push_back(contentsOfSource(output));
+    }
+    EXPECT_TRUE(results[1] == results[0]);
+    EXPECT_TRUE(results[2] == results[0]);
 }
 
 TEST_F(DataMaker, BrokenJSONIsNamedByItsLine) {
