@@ -97,7 +97,8 @@ struct Area {
     std::vector<Geometry*> holes;
 };
 
-/// Puts the rings of each feature together: one that lies in another is a hole. Those without an id are no areas.
+/// Puts the rings of each feature together: one that lies in another is a hole, and an area again in that. Those
+/// without an id are no areas.
 std::vector<Area> areasOf(Geometries rings) {
     std::vector<Area> areas;
     BaseNumber* previousId = nullptr;
@@ -109,8 +110,9 @@ std::vector<Area> areasOf(Geometries rings) {
         previousId = id;
         // Its corners may touch the outline.
         const VEVector3d middleOfEdge = (ring->pointAt(0) + ring->pointAt(1)).normalized();
+        const auto isIn = [&](Geometry* other) { return other->containsPoint(middleOfEdge) && !other->isEqual(ring); };
         const auto isAround = [&](const Area& area) {
-            return area.outline->containsPoint(middleOfEdge) && !area.outline->isEqual(ring);
+            return isIn(area.outline) && std::ranges::none_of(area.holes, isIn);
         };
         const auto around =
             std::find_if(areas.begin() + static_cast<std::ptrdiff_t>(firstOfFeature), areas.end(), isAround);

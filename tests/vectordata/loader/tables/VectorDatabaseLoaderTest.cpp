@@ -154,16 +154,17 @@ TEST_F(LocalDatabase, ARingInAnotherIsAHoleAndOneBesideItAnIsland) {
             {west, south}, {west + side, south}, {west + side, south + side}, {west, south + side}};
     };
     database.addAreaTable("areas"_S, Aero::Airspace::className);
-    database.addArea({square(8, 47, 0.1), square(8.02, 47.02, 0.06), square(8.2, 47, 0.1), square(8.2, 47, 0.1)},
+    database.addArea({square(8, 47, 0.1), square(8.02, 47.02, 0.06), square(8.04, 47.04, 0.02), square(8.2, 47, 0.1),
+                      square(8.2, 47, 0.1)},
                      message("Aero.Airspace"_S, Dict("type"_S, "CTR"_S)));
     const auto areas = elementsOf<VectorEngineStyledPolygonData>(load(loaderOf(VEDataKind::kBuiltinAirspaces), tile));
     ASSERT_EQ(areas.size(), 1u);
-    ASSERT_EQ(areas[0]->polygons->count(), 3u) << "a ring that comes twice is no hole in itself";
+    ASSERT_EQ(areas[0]->polygons->count(), 4u) << "a ring that comes twice is no hole in itself";
     const auto isIn = [&](uint32_t area, double longitude) {
         return PolygonWithHoles::areaContains(areas[0]->polygons->objectAtIndex(area),
                                               toFloat(BaseGeoPoint{longitude, 47.05}.toCartesian()));
     };
-    EXPECT_TRUE(isIn(0, 8.01) && !isIn(0, 8.05) && isIn(0, 8.09) && isIn(1, 8.25));
+    EXPECT_TRUE(isIn(0, 8.01) && !isIn(0, 8.05) && isIn(0, 8.09) && isIn(1, 8.05) && isIn(2, 8.25));
 }
 
 TEST_F(LocalDatabase, AFeatureWithAPositionIsAnIconAndWithARadiusACircleTooAndDamagedRowsCostOnlyThemselves) {
