@@ -134,6 +134,23 @@ TEST_F(ContentPackages, OfferTheirResourcesOneByOne) {
     EXPECT_EQ(addon->getStateForResource("single.west"_S), Installed);
 }
 
+TEST_F(ContentPackages, QueueTheirDownloadsOnTheMainThreadWhoeverAsks) {
+    offer("asked", {{"all", "A"}});
+    BaseInstalledAddon* addon = reopened("asked");
+    installDownloadsInto(addon);
+    std::atomic<bool> isQueued = false;
+    std::thread tool([&] {
+        const BaseAutoreleaseInstance pool;
+        addon->requestDownloadForResource("asked.all"_S);
+        isQueued = true;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_FALSE(isQueued) << "the main thread has done nothing yet";
+    EXPECT_TRUE(runsUntil([&] { return isQueued && queue->count() == 0; }));
+    tool.join();
+    EXPECT_EQ(contentOf("asked.all.hpk"), "A");
+}
+
 TEST_F(ContentPackages, ARemovalThatEndsHalfWayLeavesNothingThatPassesForInstalled) {
     offer("half", {{"all", "A"}});
     BaseInstalledAddon* addon = reopened("half");

@@ -4,14 +4,14 @@
 #include "core/io/BaseURL.h"
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
-#include "core/remote/RemoteClass.h"
+#include "core/remote/onMainThread.h"
 
 namespace {
 
 const RemoteClass<BaseAddonsManager> remote{
     {"static BaseAddonsManager* sharedManager()", &BaseAddonsManager::sharedManager, describe::ByReference},
     {"void downloadResource(BaseDictionary* aResource, BaseString* addonName, bool doNotSaveQueue)",
-     &BaseAddonsManager::downloadResource},
+     rpc::onMainThread(&BaseAddonsManager::downloadResource)},
 };
 
 /// What the queue shows of a download, and hands back with the file.

@@ -11,7 +11,7 @@
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/remote/RemoteClass.h"
+#include "core/remote/onMainThread.h"
 #include "platform/file_lock.h"
 
 using Addon = BaseInstalledAddon;
@@ -306,17 +306,24 @@ BaseArray* Addon::getAllResources() {
 void Addon::requestDownloadUninstalled() { requestDownloads(&Addon::uninstalled_); }
 void Addon::requestDownloadUpdates() { requestDownloads(&Addon::updates_); }
 
+// The queue belongs to the main thread. That must not wait for our lock, which is held while the catalogue is fetched.
+
 void Addon::requestDownloads(const Retained<Resources> Addon::*resources) {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
     for (Addon* part : *subAddons_) part->requestDownloads(resources);
-    for (auto* resource : ItemsOf<BaseDictionary>(sortByName((this->*resources)->allValues())))
-        BaseAddonsManager::sharedManager()->downloadResource(resource, getName(), true);
-    BaseCurlDownloadQueue::sharedDownloadQueue()->save();
+    auto* wanted = sortByName((this->*resources)->allValues());
+    BaseString* name = getName();
+    rpc::runAndWaitOnMainThread([&] {
+        for (auto* resource : ItemsOf<BaseDictionary>(wanted))
+            BaseAddonsManager::sharedManager()->downloadResource(resource, name, true);
+        BaseCurlDownloadQueue::sharedDownloadQueue()->save();
+    });
 }
 
 void Addon::requestDownloadForResource(BaseString* resourceKey) {
-    BaseAddonsManager::sharedManager()->downloadResource(getCatalogResource(resourceKey), getName(), false);
+    BaseDictionary* resource = getCatalogResource(resourceKey);
+    BaseString* name = getName();
+    rpc::runAndWaitOnMainThread([&] { BaseAddonsManager::sharedManager()->downloadResource(resource, name, false); });
 }
 
 BaseDictionary* Addon::downloadsInProgress() {
