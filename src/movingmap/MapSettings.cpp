@@ -14,25 +14,14 @@ namespace {
 
 using MapList = BaseTypedArray<MapSourceAbstract>;
 
-/// The latest first.
-MapList* sourcesInMapsFolder() {
-    auto* sources = make<MapList>();
-    for (BaseString* path : mapPackages::filesByAge()) {
-        MapSourceAbstract* source = MapSourceAbstract::sourceFromPath(path);
-        if (!source) continue;
-        if (!source->name()->isEmpty()) sources->removeObject(source);  // an older edition of that name
-        sources->insertObjectAtIndex(source, 0);
-    }
-    return sources;
+bool refersTo(const std::string& entry, MapSourceAbstract* map) {
+    return MapChoices::refersTo(entry, map->name(), map->path());
 }
 
 /// -1 where no entry refers to the map.
 std::ptrdiff_t placeAmong(const std::vector<std::string>& entries, BaseObject* item) {
     auto* map = static_cast<MapSourceAbstract*>(item);
-    const auto refersToMap = [=](const std::string& entry) {
-        return MapChoices::refersTo(entry, map->name(), map->path());
-    };
-    const auto found = std::find_if(entries.begin(), entries.end(), refersToMap);
+    const auto found = std::ranges::find_if(entries, [=](const std::string& entry) { return refersTo(entry, map); });
     return found == entries.end() ? -1 : found - entries.begin();
 }
 
@@ -60,6 +49,19 @@ MapSettings::~MapSettings() = default;
 MapList* MapSettings::maps() {
     if (!maps_) reload(false);  // saves, so that the map shows what the list does
     return maps_;
+}
+
+MapList* MapSettings::sourcesInMapsFolder() {
+    auto* sources = make<MapList>();
+    hasUnreadMap_ = false;
+    for (BaseString* path : mapPackages::filesByAge()) {
+        MapSourceAbstract* source = MapSourceAbstract::sourceFromPath(path);
+        hasUnreadMap_ |= !source && path->pathExtension()->isEqual("hpk"_S);
+        if (!source) continue;
+        if (!source->name()->isEmpty()) sources->removeObject(source);  // an older edition of that name
+        sources->insertObjectAtIndex(source, 0);
+    }
+    return sources;
 }
 
 void MapSettings::arrangeAsStored() {
@@ -108,6 +110,8 @@ bool MapSettings::removeMapAtIndex(uint32_t index) {
         const auto lock = MapChoices::lock();
         followOthersChoices();
         maps_->removeObjectsPassingTest([=](BaseObject* listed) { return listed == map; });
+        for (auto* entries : {&choices_.order, &choices_.enabled})
+            std::erase_if(*entries, [=](const std::string& entry) { return refersTo(entry, map); });
         save();
     }
     postListChanged(this);
@@ -120,6 +124,12 @@ void MapSettings::save() {
         BaseString* entry = map->name()->isEmpty() ? map->path() : map->name();
         choices.append(entry->view(), map->isActive());
     }
+    if (hasUnreadMap_)
+        choices.keepUnknown(choices_, [this](const std::string& entry) {
+            for (auto* map : *maps_)
+                if (refersTo(entry, map)) return true;
+            return false;
+        });
     choices.store();
     choices_ = std::move(choices);
 }

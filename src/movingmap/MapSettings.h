@@ -32,10 +32,13 @@ public:
 
 private:
     void newMapAvailable(NotificationMessage& message);
+    /// The latest first.
+    BaseTypedArray<MapSourceAbstract>* sourcesInMapsFolder();
     void arrangeAsStored();
     /// For one who holds the lock of the choices until the change is saved.
     void followOthersChoices();
 
     Retained<BaseTypedArray<MapSourceAbstract>> maps_;  ///< null until it is read
     MapChoices choices_;                                ///< as they were last read or saved
+    bool hasUnreadMap_ = false;                         ///< whose name is unknown: its entries are kept
 };

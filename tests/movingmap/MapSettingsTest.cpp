@@ -63,7 +63,6 @@ protected:
 }  // namespace
 
 TEST_F(InstalledMaps, AReloadListsTheFolderInTheUsersOrderAndSavesNames) {
-    BaseFile::writeStringToFile(maps.path("broken.hpk"), "no package"_S);
     MapsFolder::choose({"B", "Gone", maps.path("A.hpk")->utf8()}, {"Gone", maps.path("A.hpk")->utf8()});
     NotificationCenter::notify("MAP_MANAGER_RELOAD_MAPS"_S);
     EXPECT_THAT(list(), ElementsAre("C+", "B", "A+"));
@@ -103,6 +102,20 @@ TEST_F(InstalledMaps, AChartThatIsCopiedIntoTheFolderIsOnTopWhoeverFindsItFirst)
     loader->refresh();
     settings->reload(false);
     EXPECT_THAT(list(), ElementsAre("E+", "D+", "C", "B+", "A"));
+}
+
+TEST_F(InstalledMaps, AChartThatIsBeingCopiedKeepsItsPlaceAndStaysOff) {
+    MapsFolder::choose({"A", "B", "C"}, {"A"});
+    BaseString *file = maps.path("B.hpk"), *whole = maps.path("whole");
+    ASSERT_TRUE(BaseFile::movePath(file, whole));
+    BaseFile::writeStringToFile(file, "its first bytes"_S);
+    EXPECT_THAT(list(), ElementsAre("A+", "C"));
+    EXPECT_TRUE(settings->removeMapAtIndex(1));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("A", "B"));
+    BaseFile::deleteFile(file);
+    ASSERT_TRUE(BaseFile::movePath(whole, file) && BaseFile::deleteFile(maps.path("C.hpk")));
+    settings->reload(false);
+    EXPECT_THAT(list(), ElementsAre("A+", "B"));
 }
 
 TEST_F(InstalledMaps, TheMapShowsWhatTheFirstListSays) {

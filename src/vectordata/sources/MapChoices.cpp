@@ -46,3 +46,12 @@ void MapChoices::append(std::string_view name, bool isEnabled) {
     appendOnce(order, name);
     if (isEnabled) appendOnce(enabled, name);
 }
+
+void MapChoices::keepUnknown(const MapChoices& before, const std::function<bool(const std::string&)>& isKnown) {
+    for (auto list : {&MapChoices::order, &MapChoices::enabled}) {
+        const std::vector<std::string>& from = before.*list;
+        std::vector<std::string>& to = this->*list;
+        for (auto entry = from.begin(); entry != from.end(); ++entry)
+            if (!isKnown(*entry)) to.insert(to.begin() + std::min(entry - from.begin(), std::ssize(to)), *entry);
+    }
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -23,6 +24,9 @@ struct MapChoices {
 
     /// Last in the order, unless the name is there already.
     void append(std::string_view name, bool isEnabled);
+    /// Puts the entries of before that name no known map back in their places. They may mean one that is being copied
+    /// or is locked just now.
+    void keepUnknown(const MapChoices& before, const std::function<bool(const std::string&)>& isKnown);
     static bool refersTo(std::string_view entry, BaseString* name, BaseString* path) {
         return entry == name->view() || entry == path->view();
     }

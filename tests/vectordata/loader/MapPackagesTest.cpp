@@ -180,6 +180,18 @@ TEST_F(MapPackages, PicturesThatAreReplacedBehindTheLoadersBackGetOtherTextures)
     EXPECT_NE(textureOf(tile)->textureId, before);
 }
 
+TEST_F(MapPackages, EditionsSideBySideDontTakeEachOthersPicturesAway) {
+    const auto shareId = [](BaseDictionary* metadata, auto&) {
+        metadata->setObjectForKey("A"_S, "package_unique_id"_S);
+    };
+    maps.install({.name = "A 2031", .tamper = shareId});
+    maps.install({.name = "A 2032", .paint = Chart::quartersAround(west), .tamper = shareId});
+    const uint32_t before = HPKLowLodDatabase::sharedInstance()->replacementCount();
+    start();
+    MapsFolder::awaitCoarseLevels();
+    EXPECT_EQ(HPKLowLodDatabase::sharedInstance()->replacementCount(), before);
+}
+
 TEST_F(MapPackages, AtMostAHundredAreEnabled) {
     MapsFolder::Names names;
     for (int i = 0; i < 101; ++i) {

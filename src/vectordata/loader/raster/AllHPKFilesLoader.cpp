@@ -1,6 +1,7 @@
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/images/BaseImage.h"
 #include "core/logging/log.h"
@@ -50,7 +51,10 @@ public:
                 logWarning("Several files hold the map %S: the latest is shown, %S", file->name.get(), path);
             packages_.push_back({file, known ? known->place : --lastNewPlace, !known || known->isEnabled});
         }
-        for (const Package& package : packages_) package.file->composeCoarseLevels();
+        // Editions side by side share an id, and by that the pictures for views from far away: those of the latest.
+        std::set<std::string_view> composed;
+        for (auto package = packages_.rbegin(); package != packages_.rend(); ++package)
+            if (composed.insert(package->file->packageId->view()).second) package->file->composeCoarseLevels();
     }
 
     /// Sorts and enables the packages. Returns the choices that tell how they stand now.
@@ -109,18 +113,12 @@ private:
         return nullptr;
     }
 
-    /// Entries that name no package are dropped, unless they may mean one that is being copied or is locked just now.
+    /// Entries that name no package are dropped, unless there is one that can't be read.
     MapChoices revised(const MapChoices& before) {
         MapChoices after;
         for (const Package& package : packages_) after.append(package.file->name->view(), package.isEnabled);
-        if (!hasUnreadPackage_) return after;
-
-        const auto keepUnknown = [this](const std::vector<std::string>& from, std::vector<std::string>& to) {
-            for (auto entry = from.begin(); entry != from.end(); ++entry)
-                if (!packageFor(*entry)) to.insert(to.begin() + std::min(entry - from.begin(), std::ssize(to)), *entry);
-        };
-        keepUnknown(before.order, after.order);
-        keepUnknown(before.enabled, after.enabled);
+        if (hasUnreadPackage_)
+            after.keepUnknown(before, [this](const std::string& entry) { return packageFor(entry) != nullptr; });
         return after;
     }
 

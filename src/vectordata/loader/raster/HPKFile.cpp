@@ -34,7 +34,7 @@ BaseImage* partOfPicture(BaseBuffer* data, TileOrbelk* source, TileOrbelk* tile)
 HPKFile* HPKFile::open(BaseString* path) {
     BaseReadOnlyPackage* package = BaseReadOnlyPackage::packageAtPath(path);
     auto* file = package ? make<HPKFile>(path, package) : nullptr;
-    return file && file->packageId_ && file->bounds_.isValid() ? file : nullptr;
+    return file && file->packageId && file->bounds_.isValid() ? file : nullptr;
 }
 
 void HPKFile::composeCoarseLevels() const { HPKLowLodDatabase::sharedInstance()->enqueue(package_); }
@@ -42,8 +42,8 @@ void HPKFile::composeCoarseLevels() const { HPKLowLodDatabase::sharedInstance()-
 HPKFile::HPKFile(BaseString* path, BaseReadOnlyPackage* package)
     : path(path),
       name(mapPackages::nameOf(package->metadata())),
+      packageId(package->metadata()->stringForKey("package_unique_id"_S)),
       package_(package),
-      packageId_(package->metadata()->stringForKey("package_unique_id"_S)),
       bounds_(mapPackages::boundingBox(package->metadata(), "min_bounding_box"_S)) {
     if (!bounds_.isValid()) bounds_ = mapPackages::cornerBounds(package->metadata());
     for (auto* level : package->metadata()->itemsForKey<BaseNumber>("lods"_S)) {
@@ -63,7 +63,7 @@ BaseImage* HPKFile::tileImage(TileOrbelk* tile, bool& isComplete) const {
 
     const bool isComposed = source->level > coarsestLevel_;
     BaseString* pictureName = mapPackages::pictureName(source);
-    BaseBuffer* picture = isComposed ? HPKLowLodDatabase::sharedInstance()->tileContent(packageId_, pictureName)
+    BaseBuffer* picture = isComposed ? HPKLowLodDatabase::sharedInstance()->tileContent(packageId, pictureName)
                                      : package_->findRecord(pictureName);
     if (!picture) return nullptr;
     BaseBuffer* mask = isComposed ? nullptr : package_->findRecord(mapPackages::maskName(source));

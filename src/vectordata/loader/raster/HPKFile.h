@@ -23,11 +23,10 @@ public:
     /// Of the grid's levels, in which smaller is finer.
     int32_t finestLevel() const { return finestLevel_; }
 
-    const Retained<BaseString> path, name;
+    const Retained<BaseString> path, name, packageId;
 
 private:
     const Retained<BaseReadOnlyPackage> package_;
-    const Retained<BaseString> packageId_;
     BaseGeoRect bounds_;
     int32_t finestLevel_ = 8192, coarsestLevel_ = -10;
 };
