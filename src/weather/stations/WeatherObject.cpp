@@ -1,5 +1,6 @@
 #include "weather/stations/WeatherObject.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "core/logging/log.h"
@@ -61,10 +62,12 @@ public:
     }
 
 private:
-    /// In "QNH MNM 998 MAX 1010" and "2000FT WIND 24045KT" the numbers are no visibility, and no wind on the ground.
+    /// In "QNH MNM 998 MAX 1010", "Q 1017 1016" and "2000FT WIND 24045KT" the numbers are no visibility, and no wind on
+    /// the ground.
     bool belongsToWordBefore(std::string_view group) {
-        const std::string before = std::exchange(previousGroup_, group);
-        return before == "MNM" || before == "MAX" || before == "WIND";
+        const bool isNumber = std::ranges::all_of(group, characters::isDigit);
+        const std::string word = isNumber ? lastWord_ : std::exchange(lastWord_, group);
+        return word == "WIND" || (isNumber && (word == "MNM" || word == "MAX" || word == "Q"));
     }
 
     WeatherToken* decode(std::string_view group) const {
@@ -81,7 +84,7 @@ private:
 
     const bool isForecast_;
     bool hasStation_ = false, isInRemarks_ = false;
-    std::string previousGroup_;
+    std::string lastWord_;
     Retained<BaseDate> issued_;
 };
 

@@ -113,6 +113,8 @@ TEST_F(WeatherReports, WhatOnlyLooksLikeAMeasurementIsLoggedAndLeftOut) {
 TEST_F(WeatherReports, NumbersBehindAWordBelongToIt) {
     EXPECT_EQ(textsOf(forecast("TAF NZWN 121106Z 1212/1312 35015KT 20KM 2000FT WIND 24045KT QNH MNM 998 MAX 1010"), 3),
               "350° at 15 kt");
+    EXPECT_EQ(textsOf(forecast("TAF YMML 121106Z 1212/1312 35015KT T 20 23 25 22 Q 1017 1016 1014 1015"), 3),
+              "350° at 15 kt");
     EXPECT_EQ(textsOf(forecast("TAF YSSY 121106Z 1212/1312 35015KT INTER 1214/1218 TSRA"), 3),
               "350° at 15 kt | Temporary | 2031-03-12 14:00 to 18:00 UTC | thunderstorm rain");
 }
