@@ -81,8 +81,14 @@ void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageOb
     } else if (name->isEqual("vtxtUpd"_S)) {
         BaseDictionary* values = orEmpty(castToBaseDictionary(info));
         const bool isReplay = values->boolForKey("lireplay_bool"_S), isSimulated = values->boolForKey("lisim_bool"_S);
-        if (std::exchange(isSimulated_, isSimulated) != isSimulated) position_ = {};  // this is another aircraft
-        aircraftDidMove(isReplay ? BaseGeoPoint{} : BaseGeoPoint::fromDictionaryKeys(values, "llo_wgs"_S, "lla_wgs"_S));
+        const BaseGeoPoint position =
+            isReplay ? BaseGeoPoint{} : BaseGeoPoint::fromDictionaryKeys(values, "llo_wgs"_S, "lla_wgs"_S);
+        const bool isOtherAircraft = position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
+        if (isOtherAircraft) {
+            position_ = {};
+            isChosen_ = mustLeaveZone_ = false;
+        }
+        aircraftDidMove(position);
     } else if (name->isEqual("route_selected_leg_did_change"_S)) {
         selectionDidChange();
     } else if (name->isEqual("route_did_change"_S)) {

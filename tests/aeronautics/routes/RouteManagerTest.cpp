@@ -34,8 +34,9 @@ std::vector<std::string> idsIn(Heard* heard) {
     return ids;
 }
 
-void flyTo(BaseGeoPoint place) {
-    NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude));
+void flyTo(BaseGeoPoint place, bool isSimulated = false) {
+    NotificationCenter::notify(
+        "vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude, "lisim_bool"_S, isSimulated));
 }
 
 }  // namespace
@@ -447,6 +448,11 @@ TEST_F(ActiveLeg, IsThatOfTheFlightWhateverElseHappens) {
     }
     flyTo(behindC);
     EXPECT_EQ(route->getSelectedLeg(), 3);
+
+    flyTo(atSea(5000), true);
+    route->setSelectedLeg(2, true);
+    flyTo(atSea(5000));
+    EXPECT_EQ(route->getSelectedLeg(), 1) << "C was chosen for a simulated flight";
 }
 
 TEST_F(ActiveLeg, OfARoundTripLeadsHomeUntilThatIsReached) {
