@@ -136,4 +136,5 @@ TEST(FileLock, IsHeldByOneAtATime) {
     });
     EXPECT_EQ(read(counter), "100");
     const platform::FileLock nowhere(folder.path("no/such/folder"));
+    const platform::FileLock held(folder.path("lock")), afterAWhile(folder.path("lock"), 0.05);
 }

@@ -10,9 +10,12 @@
 
 namespace platform {
 
-FileLock::FileLock(std::string_view path)
-    : file_(open(std::string(path).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR)) {
-    while (flock(static_cast<int>(file_), LOCK_EX) != 0 && errno == EINTR) continue;
+intptr_t FileLock::open(std::string_view path) {
+    return ::open(std::string(path).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+}
+
+bool FileLock::isTakenByOthers() const {
+    return flock(static_cast<int>(file_), LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR);
 }
 
 FileLock::~FileLock() {
