@@ -2,6 +2,7 @@
 
 #include "addon/packages/BaseInstalledAddon.h"
 #include "core/io/BaseFile.h"
+#include "core/io/isMissing.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 
@@ -61,7 +62,7 @@ void Addon::refreshResourceSizes(bool noSave) {
         for (BaseString* path : *pathsOf(record)) {
             if (auto* file = make<BaseFile>(path); file->exists()) {
                 size += sizeOf(file);
-            } else {
+            } else if (isMissing(path)) {
                 forgetPath(record, path);
                 record->removeObjectForKey("hash"_S);  // what is left is no version of the catalogue
                 setModified(true);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "addon/packages/BaseInstalledAddon.h"
 #include "core/formats/BaseDocument.h"
 #include "core/io/BaseFile.h"
 #include "core/io/isMissing.h"
@@ -20,4 +21,18 @@ TEST(OutOfReach, IsNotTheSameAsMissing) {
     EXPECT_FALSE(document->load());
     EXPECT_TRUE(document->isOutOfReach());
     EXPECT_FALSE(document->save());
+}
+
+TEST(OutOfReach, InstalledResourcesAreNotForgotten) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseInstalledAddon::setDocumentsFolder(str(folder.path()));
+    std::filesystem::create_symlink("away", folder.path("away"));
+    BaseFile::writeStringToFile(str(folder.path("charts.bir")),
+                                formatted(R"({"west": {"path": "%s/west.hpk", "hash": "1"}})", folder.path("away")));
+    auto* charts = make<BaseInstalledAddon>("charts"_S);
+    EXPECT_TRUE(charts->save());
+    EXPECT_EQ(charts->getStateForResource("west"_S), InstalledResourceState::Installed);
+    EXPECT_TRUE(orEmpty(cast<BaseDictionary>(charts->valueForKey("west"_S)))->containsKey("hash"_S));
+    BaseInstalledAddon::setDocumentsFolder(nullptr);
 }
