@@ -203,6 +203,23 @@ TEST_F(ContentPackages, TwoProgramsKeepEachOthersRecords) {
                      "2");
 }
 
+TEST_F(ContentPackages, TakeInRecordsThatCouldNotBeReadAtFirst) {
+    BaseString *file = str(folder.path("late.bir")), *chart = writeFile("chart", "A");
+    ASSERT_TRUE(BaseFile::createDirectoryAtPath(file, false)) << "what can't be read either";
+    auto* addon = make<BaseInstalledAddon>("late"_S);
+    addon->setValueForKey(Dict("path"_S, chart, "hash"_S, "new"_S), "late.a"_S);
+    EXPECT_FALSE(addon->save());
+
+    auto* record = Dict("path"_S, chart, "hash"_S, "old"_S);
+    BaseFile::deleteFile(file);
+    writeFile("late.bir",
+              json(Dict("metadata"_S, Dict("wholePackageName"_S, "Charts"_S), "late.a"_S, record, "late.b"_S, record)));
+    EXPECT_TRUE(addon->save());
+    EXPECT_STREQ(addon->getName()->utf8(), "Charts");
+    for (const auto& [key, hash] : {std::pair("late.a", "new"), {"late.b", "old"}})
+        EXPECT_STREQ(cast<BaseDictionary>(addon->valueForKey(str(key)))->stringForKey("hash"_S)->utf8(), hash);
+}
+
 TEST_F(ContentPackages, AFileThatCanNotBeDeletedStaysRecorded) {
     BaseString* fixed = "/proc/version"_S;
     if (!BaseFile::fileExistsAtPath(fixed)) GTEST_SKIP() << "this system has no file that is sure to stay";

@@ -6,8 +6,6 @@
 #include "addon/packages/BaseStoreCatalog.h"
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
-#include "core/formats/JSONParser.h"
-#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
@@ -86,12 +84,12 @@ void Addon::didLoad() {
 }
 
 /// What another program has written since, except for resources that this one has installed anew.
-void Addon::takeOthersChanges() {
+void Addon::takeIn(BaseDictionary* stored) {
     BaseAutoreleaseInstance pool;
-    auto* stored = castToBaseDictionary(JSONParser::parseJSON(BaseFile::contentsAtPath(filePath()), false));
-    if (!stored) return;
+    if (auto* summary = stored->objectForKey<BaseDictionary>("metadata"_S)) summary_ = summary;
     stored->removeObjectForKey("metadata"_S);
-    BaseDictionary* before = orEmpty(storedContent_.get());
+    const Retained<BaseDictionary> before = orEmpty(storedContent_.get());
+    storedContent_ = static_cast<BaseDictionary*>(stored->copy(CopyValues));
     auto* resourceKeys = stored->allKeysAsStrings();
     resourceKeys->addObjectsFromArray(before->allKeysAsStrings());
     for (BaseString* resourceKey : *resourceKeys) {
@@ -107,7 +105,7 @@ void Addon::takeOthersChanges() {
 bool Addon::saveContent() {
     const platform::FileLock turn(
         fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
-    takeOthersChanges();
+    if (!catchUp()) return false;
     if (getCatalogBundleInformation() && getName())
         summary_ = Dict("wholePackageName"_S, getName(), "allCnt"_S, catalogResources_->count());
     if (summary_) {

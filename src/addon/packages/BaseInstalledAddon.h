@@ -76,7 +76,7 @@ private:
 
     void didLoad() override;
     bool saveContent() override;
-    void takeOthersChanges();
+    void takeIn(BaseDictionary* stored) override;
     void didSave() override { updateInstalledResources(); }
 
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
