@@ -183,8 +183,8 @@ TEST(HttpRequest, TheLogHoldsNoSecrets) {
         {R"({"sessionID":7,"device_id":"12-ab"})", R"({"sessionID":***,"device_id":***})"},
         {"from https://me:a:b@host/x?at=@ to http://host/me@home",
          "from https://***@host/x?at=@ to http://host/me@home"},
-        {"/weather/0123456789abcdef0123456789ABCDEF/find", "/weather/***/find"},
-        {"/0123456789abcdef0123456789ABCDEF.vtdb", "/0123456789abcdef0123456789ABCDEF.vtdb"},
+        {"/weather/0123456789abcdef0123456789ABCDEF/find?stations=EDDF", "/weather/***/find?stations=EDDF"},
+        {"/tmp/0123456789abcdef0123456789ABCDEF/tiles.vtdb", "/tmp/0123456789abcdef0123456789ABCDEF/tiles.vtdb"},
         {"a token of trust", "a token of trust"},
         {"unrecognized token: @", "unrecognized token: @"},
     };

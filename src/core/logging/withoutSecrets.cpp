@@ -63,12 +63,14 @@ Range loginInURL(std::string_view text, std::size_t position) {
     return end == authority.npos ? Range() : Range{start, start + end};
 }
 
-/// The weather service takes the day's token, a digest, as a folder of the path.
+/// The weather service takes the day's token as a folder of the path: ".../<32 digits>/find?stations=...". Other
+/// digests are no secrets.
 Range tokenInPath(std::string_view text, std::size_t position) {
     constexpr std::size_t digits = 32;
     const Range token{position + 1, position + 1 + digits};
     const auto isHexDigit = [](char c) { return characters::hexValue(c) >= 0; };
-    const bool isFolder = text[position] == '/' && token.end < text.size() && text[token.end] == '/';
+    const bool isFolder =
+        text[position] == '/' && token.end < text.size() && text.substr(token.end).starts_with("/find?");
     return isFolder && std::ranges::all_of(text.substr(token.start, digits), isHexDigit) ? token : Range();
 }
 
