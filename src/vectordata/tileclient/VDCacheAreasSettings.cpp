@@ -11,7 +11,9 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/sql/SQLCursor.h"
+#include "core/sql/inTransaction.h"
 #include "core/text/numberText.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/UnitText.h"
 #include "core/values/unitKind.h"
@@ -35,18 +37,6 @@ SQLWrapper* openDatabase() {
     return SQLWrapper::openWithCreationQuery(
         StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S),
         SQLMode::KeepDamagedFile, schema, hasReadableAreas);
-}
-
-SQLWrapper* copyInMemory(SQLWrapper* file) {
-    SQLWrapper* copy = SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema);
-    BaseString *name = nullptr, *location = nullptr;
-    int32_t type = 0;
-    double radius = 0;
-    BaseObject* timestamp = nullptr;
-    constexpr BaseString* rows = "SELECT name,location,type,radius,timestamp FROM areas"_S;
-    for (SQLCursor area(file, rows, &name, &location, &type, &radius, &timestamp); area.hasRow; ++area)
-        copy->executeQuery(insertion, name, location, type, radius, timestamp);
-    return copy;
 }
 
 /// Null where a point has no position.
@@ -98,8 +88,10 @@ const RemoteClass<VDCacheAreasSettings> remote{
 VDCacheAreasSettings* VDCacheAreasSettings::shared() { return sharedInstance<VDCacheAreasSettings>(); }
 
 VDCacheAreasSettings::VDCacheAreasSettings()
-    : file_(openDatabase()), table_(copyInMemory(file_)), areas_(make<BaseDictionary>()) {
-    load();
+    : file_(openDatabase()),
+      table_(SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema)),
+      areas_(make<BaseDictionary>()) {
+    readFile();
     for (BaseString* name : {"route_name_did_change"_S, "route_did_save"_S})
         NotificationCenter::subscribe(this, name, &VDCacheAreasSettings::followRoute);
 }
@@ -125,7 +117,7 @@ void VDCacheAreasSettings::addOrUpdateRouteNeighborhood(double timestamp, BaseSt
 
 void VDCacheAreasSettings::removeNeighborhood(BaseString* areaName) {
     change(areaName, [name = Retained(areaName)](SQLWrapper* database) {
-        database->executeQuery("DELETE FROM `areas` WHERE `name`=?"_S, name.get());
+        return database->executeQuery("DELETE FROM `areas` WHERE `name`=?"_S, name.get());
     });
 }
 
@@ -133,21 +125,56 @@ void VDCacheAreasSettings::store(BaseString* name, BaseString* location, AreaTyp
                                  BaseObject* timestamp) {
     change(name, [=, name = Retained(name), location = Retained(location),
                   timestamp = Retained(timestamp)](SQLWrapper* database) {
-        database->executeQuery(insertion, name.get(), location.get(), type, radius, timestamp.get());
+        return database->executeQuery(insertion, name.get(), location.get(), type, radius, timestamp.get());
     });
 }
 
-void VDCacheAreasSettings::change(BaseString* name, std::function<void(SQLWrapper*)> statement) {
+void VDCacheAreasSettings::change(BaseString* name, const Statement& statement) {
     BaseAutoreleaseInstance pool;
-    {
+    if (file_) {
         const auto lock = table_->scopedLock();  // so that the file gets all changes in the same order
         BaseDictionary* before = getAllAreas();
         statement(table_);
         load();
-        if (file_ && !objectsAreEqual(before, getAllAreas()))
-            DiskWriter::write([file = file_, statement = std::move(statement)] { statement(file); });
+        if (!objectsAreEqual(before, getAllAreas())) {
+            DiskWriter::write([=, self = Retained(this), name = Retained(name)] { self->write(name, statement); });
+            ++unwrittenChanges_;
+        }
     }
+    announceChange(name);
+}
+
+void VDCacheAreasSettings::write(BaseString* name, const Statement& statement) {
+    bool isWritten = false;
+    runLoggingExceptions("Saving an area", [&] { isWritten = statement(file_); });
+    {
+        const auto lock = table_->scopedLock();
+        isAheadOfFile_ |= !isWritten;
+        if (--unwrittenChanges_ > 0 || !isAheadOfFile_) return;
+        isAheadOfFile_ = !readFile();
+    }
+    announceChange(name);
+}
+
+void VDCacheAreasSettings::announceChange(BaseString* name) {
     NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, Dict("area"_S, name), this);
+}
+
+bool VDCacheAreasSettings::readFile() {
+    BaseAutoreleaseInstance pool;
+    const bool isRead = inTransaction(table_, [this] {
+        table_->executeQuery("DELETE FROM areas"_S);
+        BaseString *name = nullptr, *location = nullptr;
+        int32_t type = 0;
+        double radius = 0;
+        BaseObject* timestamp = nullptr;
+        SQLCursor area(file_, "SELECT name,location,type,radius,timestamp FROM areas"_S, &name, &location, &type,
+                       &radius, &timestamp);
+        for (; area.hasRow; ++area) table_->executeQuery(insertion, name, location, type, radius, timestamp);
+        return area.isAtEnd;
+    });
+    load();
+    return isRead;
 }
 
 void VDCacheAreasSettings::load() {

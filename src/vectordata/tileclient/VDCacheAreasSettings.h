@@ -11,7 +11,7 @@ class SQLWrapper;
 /// A corridor follows its route when that is saved or renamed.
 ///
 /// One shared instance, for any thread. Each change is announced with "kVDUserCachedAreaListChanged", and is on the
-/// disk a moment later: nobody waits for that.
+/// disk a moment later: nobody waits for that. What the disk refuses is taken back, and that is announced as well.
 class VDCacheAreasSettings final : public Object<"VDCacheAreasSettings"> {
 public:
     enum AreaType : int32_t { kAreaTypeWaypoint = 0, kAreaTypeRoute = 1 };
@@ -34,14 +34,24 @@ public:
     static AreaShape* polygonsOfArea(BaseDictionary* area);
 
 private:
+    /// Runs on either table; false when it fails.
+    using Statement = std::function<bool(SQLWrapper* database)>;
+
     /// An area is known by its timestamp.
     void store(BaseString* name, BaseString* location, AreaType type, double radius, BaseObject* timestamp);
     /// Runs a statement that changes that area here and, if it did change anything, in the file.
-    void change(BaseString* name, std::function<void(SQLWrapper* database)> statement);
+    void change(BaseString* name, const Statement& statement);
+    /// The latter, on the writer's thread.
+    void write(BaseString* name, const Statement& statement);
+    void announceChange(BaseString* name);
+    /// False, with the areas as they were, when that fails.
+    bool readFile();
     void load();
     void followRoute(NotificationMessage& message);
 
     const Retained<SQLWrapper> file_;   ///< null when it can't be opened
-    const Retained<SQLWrapper> table_;  ///< the same in memory
+    const Retained<SQLWrapper> table_;  ///< the same in memory; its lock is also for the next two
+    int32_t unwrittenChanges_ = 0;
+    bool isAheadOfFile_ = false;  ///< the file has refused a change that is still here
     LockedObjectSlot<BaseDictionary> areas_;
 };

@@ -595,6 +595,23 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     }
 }
 
+TEST_F(UserAreas, AreTakenBackWhenTheDiskRefusesThem) {
+    keep("home"_S, zurich, 1000);
+    DiskWriter::finish();
+    auto* changes = make<Heard>("kVDUserCachedAreaListChanged"_S);
+    BaseString* path = StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S);
+    const Retained file = SQLWrapper::open(path, SQLMode::ReadWrite);
+    file->executeQuery("PRAGMA query_only=1"_S);
+    keep("away"_S, lima, 1000);
+    keep("home"_S, zurich, 2000);
+    DiskWriter::finish();
+    file->executeQuery("PRAGMA query_only=0"_S);
+    BaseDictionary* areas = VDCacheAreasSettings::shared()->getAllAreas();
+    EXPECT_EQ(areas->count(), 1u);
+    EXPECT_EQ(areas->dictionaryForKey("home"_S)->doubleForKey("radius"_S), 1000);
+    EXPECT_GT(changes->all->count(), 2u);
+}
+
 TEST_F(UserAreas, AreKeptAsideWhenTheirFileIsDamaged) {
     constexpr BaseString* key = "sp_path_key_documents"_S;
     VDCacheAreasSettings::shared();  // stays where it is
