@@ -106,16 +106,18 @@ void PrivateNotamsDatabase::registerPrivateNotams(AreaCache* cache) {
     BaseArray* activities = cache->cachedObjects();
     SQLWrapper* file = database();
     if (!activities || !file || objectsAreEqual(activities, written_.get())) return;
+    bool isComplete = true;
     const bool isWritten = inTransaction(file, [&] {
         if (!file->executeQuery("DELETE FROM notams;"_S)) return false;
         for (auto* activity : ItemsOf<BaseDictionary>(activities)) {
             BaseAutoreleaseInstance pool;
-            if (!activity->boolForKey("cancelled"_S) && !insertActivity(file, activity))
-                logError("unable to insert notam %@\n", activity);
+            if (activity->boolForKey("cancelled"_S) || insertActivity(file, activity)) continue;
+            logError("unable to insert notam %@\n", activity);
+            isComplete = false;
         }
         return true;
     });
-    written_.set(isWritten ? activities : nullptr);
+    written_.set(isWritten && isComplete ? activities : nullptr);
 }
 
 BaseArray* PrivateNotamsDatabase::activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore,

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "core/sql/SQLWrapper.h"
 #include "fixtures/WeatherServices.h"
 #include "geography/elevation/ElevationSampler.h"
 
@@ -73,6 +74,19 @@ TEST_F(Advisories, OnlyWhatIsOnSoonOrIsTheUsersOwnIsListed) {
     database->setTimeWindow(BaseDate::dateWithTimeIntervalSinceNow(20 * 3600),
                             BaseDate::dateWithTimeIntervalSinceNow(24 * 3600));
     EXPECT_THAT(listed(), ElementsAre(3, 4));
+}
+
+TEST_F(Advisories, ThatCouldNotBeStoredAreStoredLaterFromTheSameList) {
+    announce(1, {8, 47});
+    announce(2, {8, 48});
+    const Retained file = SQLWrapper::open(str(folder.path("AdvisoryActivityV2.sql")), SQLMode::ReadWrite);
+    ASSERT_TRUE(file->executeQuery(
+        "CREATE TRIGGER full BEFORE INSERT ON notams WHEN NEW.latitude>47 BEGIN SELECT RAISE(ABORT, 'full'); END"_S));
+    ASSERT_TRUE(fetchActivities(database));
+    EXPECT_THAT(listed(), ElementsAre(1));
+    ASSERT_TRUE(file->executeQuery("DROP TRIGGER full"_S));
+    ASSERT_TRUE(fetchActivities(database));
+    EXPECT_THAT(listed(), ElementsAre(1, 2));
 }
 
 TEST_F(Advisories, OtherKindsOfNoticesAreListedByTheirPeriodAlone) {
