@@ -32,16 +32,15 @@ void VEDynamicVB::ensureCapacity(std::size_t vertexCount) {
 }
 
 void VEDynamicVB::setVertices(std::span<const std::byte> vertices) {
-    if (vertices.empty() || (buffer_ && std::ranges::equal(vertices, sent_))) return;
+    if (vertices.empty() || std::ranges::equal(vertices, sent_)) return;
     const std::size_t count = vertices.size() / stride();
     if (count > capacity()) ensureCapacity(std::max(count, capacity() * 3 / 2));
+    sent_.assign(vertices.begin(), vertices.end());
     glBindBuffer(GL_ARRAY_BUFFER, buffer_.get());
-    if (void* memory = glMapBufferRange(GL_ARRAY_BUFFER, 0, static_cast<GLsizeiptr>(count * stride()),
-                                        GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT)) {
-        std::copy_n(vertices.data(), count * stride(), static_cast<std::byte*>(memory));
-        const bool isIntact = glUnmapBuffer(GL_ARRAY_BUFFER);
-        sent_.assign(vertices.begin(), isIntact ? vertices.end() : vertices.begin());
-    }
+    void* memory = glMapBufferRange(GL_ARRAY_BUFFER, 0, static_cast<GLsizeiptr>(vertices.size()),
+                                    GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT);
+    if (memory) std::ranges::copy(vertices, static_cast<std::byte*>(memory));
+    if (!memory || !glUnmapBuffer(GL_ARRAY_BUFFER)) sent_.clear();  // so that the next frame tries again
     glBindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
