@@ -52,9 +52,10 @@ void bringBack(BaseString* substitute, BaseString* path) {
 BaseString* chooseCachePath(BaseString* path) {
     const bool isWritable = canBeWritten(path);
     const bool isKnown = isMissing(path) || opens(path, BaseFile::OpenForReading);
-    // A substitute that begins with nothing has another place: it must never come back in place of the file.
-    BaseString* folder =
-        formatted("%S%P%s", StoragePaths::temporaryDirectory(), BaseMD5::md5HexOfString(path), isKnown ? "" : "-new");
+    // A substitute that begins with nothing has another place: it must never come back in place of the file. Nor must
+    // those of earlier versions, which had one place for both.
+    BaseString* folder = formatted("%S%P%s", StoragePaths::temporaryDirectory(), BaseMD5::md5HexOfString(path),
+                                   isKnown ? "-copy" : "-new");
     BaseString* substitute = folder->stringByAppendingPathComponent(path->lastPathComponent());
     if (isWritable && isNewer(substitute, path)) bringBack(substitute, path);
     if (isWritable || !BaseFile::createDirectoryAtPath(folder, true) || !canBeWritten(substitute)) return path;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/fsuid.h>
 
+#include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/io/writableCachePath.h"
@@ -47,7 +48,11 @@ TEST(ReadOnlyCache, HasASubstituteWhoseGainsComeBack) {
     addTile(cache);
     platform::setFileTimes(cache->view(), 1'000'000'000, 1'000'000'000);
     ASSERT_TRUE(BaseFile::fileAtPath(large, BaseFile::CreateEmpty)->setLength(40 << 20));
+    BaseString* ofEarlierVersion = str(temporary.path(BaseMD5::md5HexOfString(cache)->utf8() + std::string("/a.db")));
+    ASSERT_TRUE(BaseFile::createDirectoryAtPath(ofEarlierVersion->stringByDeletingLastPathComponent(), true));
+    SQLWrapper::openWithCreationQuery(ofEarlierVersion, SQLMode::ReadWrite, "CREATE TABLE tiles(id)"_S)->close();
     EXPECT_EQ(chooseCachePath(cache)->view(), cache->view());
+    EXPECT_EQ(countOf(cache), 1) << "that one may have begun with nothing";
     {
         const AsOtherUser user;
         EXPECT_EQ(chooseCachePath(large)->view(), large->view()) << "it would take too long to copy";
