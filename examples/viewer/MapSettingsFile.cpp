@@ -35,8 +35,8 @@ void writeSettings(std::ostream& file, const Options& options) {
         file << "map.maptype = " << (options.theme == Options::Theme::Satellite ? 2 : 1) << '\n';
     }
     if (options.sourceSet) file << "vector_sources_set = " << *options.sourceSet << '\n';
-    // For a picture the viewer asks the library whether it is complete.
-    const bool asksLibrary = !options.screenshot.empty();
+    // For a picture the viewer asks the library whether tiles are still to come.
+    const bool asksLibrary = !options.screenshot.empty() && options.isServerRunning;
     file << "rpc.listenAddress = \"" << (asksLibrary ? addressForTools() : "") << "\"\n";
     file << "}\n";
     if (asksLibrary) file << "0\t1\tnull\tRPCServerListener::sharedInstance\t[]\n";

@@ -56,6 +56,7 @@ Options::Options(std::span<char* const> arguments) {
         } else if (name == "--server") {
             const std::string usual = std::exchange(server, value());
             require(!server.empty(), "the address of a sample server");
+            isServerRunning = true;
             if (server != usual) dataFolder += "-" + server.substr(server.rfind(':') + 1);
         } else {
             throw std::invalid_argument(

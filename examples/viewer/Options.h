@@ -22,6 +22,7 @@ struct Options {
 
     /// Also when it doesn't run: the library files its cache under the server's address.
     std::string server = "http://127.0.0.1:34580";
+    bool isServerRunning = false;  ///< as it was named: what the map lacks is to come from there
     /// Each server has one of its own, as the library deletes what it has cached from another.
     std::string dataFolder = "VendramixViewer";
     /// 0 is the whole chart, 99 an empty map. No option changes it: it is for other programs that host the map.
