@@ -32,7 +32,7 @@ void VEDynamicVB::ensureCapacity(std::size_t vertexCount) {
 }
 
 void VEDynamicVB::setVertices(std::span<const std::byte> vertices) {
-    if (vertices.empty() || std::ranges::equal(vertices, sent_)) return;
+    if (vertices.empty() || (buffer_ && std::ranges::equal(vertices, sent_))) return;
     const std::size_t count = vertices.size() / stride();
     if (count > capacity()) ensureCapacity(std::max(count, capacity() * 3 / 2));
     sent_.assign(vertices.begin(), vertices.end());
