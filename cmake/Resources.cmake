@@ -44,7 +44,8 @@ list(FILTER resource_files EXCLUDE REGEX "\\.md$")
 set(made ${CMAKE_BINARY_DIR}/resources)
 file(MAKE_DIRECTORY ${made})
 
-# The certificates of the authorities that vouch for servers.
+# The certificates of the authorities that vouch for servers, for hosts: the engine's own transfers trust what the system
+# trusts.
 file(GLOB authorities /usr/share/ca-certificates/mozilla/*.crt)
 add_custom_command(OUTPUT ${made}/cacert.pem DEPENDS ${authorities} VERBATIM
                    COMMAND sh -c "cat /usr/share/ca-certificates/mozilla/*.crt > cacert.pem" WORKING_DIRECTORY ${made})

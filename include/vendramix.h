@@ -74,7 +74,7 @@ void mtLogMessage(const char16_t* text);
 /* The version of this interface. */
 int32_t mtGetVersion(void);
 
-/* Names the sources that the library was built from. */
+/* A fixed text, for hosts that compare it: it doesn't tell one build from another. */
 const char* mtGetCommit(void);
 
 /* Switches on the drawing of debug information, for good. */

@@ -79,10 +79,22 @@ void SensorsManagerAbstract::update(Vehicle* vehicle, double) {
 }
 
 std::span<BaseString* const> SensorsManagerAbstract::sourceKeysOf(SensorGroup group) {
-    static const auto& keys = *new std::vector<std::vector<BaseString*>>{{"vsc_loc"_S, "vsc_gs"_S, "vsc_gal"_S},
-                                                                         {"vsc_att"_S},
-                                                                         {"vsc_ias"_S, "vsc_pal"_S},
-                                                                         {"vsc_eng"_S},
-                                                                         {"vsc_cas"_S}};
-    return keys[static_cast<std::size_t>(group)];
+    static constexpr BaseString* location[] = {"vsc_loc"_S, "vsc_gs"_S, "vsc_gal"_S};
+    static constexpr BaseString* attitude[] = {"vsc_att"_S};
+    static constexpr BaseString* airData[] = {"vsc_ias"_S, "vsc_pal"_S};
+    static constexpr BaseString* engine[] = {"vsc_eng"_S};
+    static constexpr BaseString* collisionAvoidance[] = {"vsc_cas"_S};
+    switch (group) {
+        case SensorGroup::Location:
+            return location;
+        case SensorGroup::Attitude:
+            return attitude;
+        case SensorGroup::AirData:
+            return airData;
+        case SensorGroup::Engine:
+            return engine;
+        case SensorGroup::CollisionAvoidance:
+            return collisionAvoidance;
+    }
+    return {};
 }

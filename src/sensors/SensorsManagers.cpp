@@ -13,9 +13,20 @@ struct Rhythm {
     double pollInterval, staleAfter;  ///< seconds
 };
 
-const Rhythm& rhythmOf(SensorGroup group) {
-    static constexpr Rhythm rhythms[] = {{0.125, 5}, {0.05, 1}, {0.125, 30}, {0.2, 10}, {0.5, 30}};
-    return rhythms[static_cast<std::size_t>(group)];
+Rhythm rhythmOf(SensorGroup group) {
+    switch (group) {
+        case SensorGroup::Location:
+            return {0.125, 5};
+        case SensorGroup::Attitude:
+            return {0.05, 1};
+        case SensorGroup::AirData:
+            return {0.125, 30};
+        case SensorGroup::Engine:
+            return {0.2, 10};
+        case SensorGroup::CollisionAvoidance:
+            return {0.5, 30};
+    }
+    return {};
 }
 
 }  // namespace

@@ -1,15 +1,19 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "core/text/BaseString.h"
 #include "core/values/unitKind.h"
 
+#define SENSOR_GROUPS Location, Attitude, AirData, Engine, CollisionAvoidance
 /// Values that one source delivers together.
-enum class SensorGroup : uint8_t { Location, Attitude, AirData, Engine, CollisionAvoidance };
-
-constexpr SensorGroup allSensorGroups[] = {SensorGroup::Location, SensorGroup::Attitude, SensorGroup::AirData,
-                                           SensorGroup::Engine, SensorGroup::CollisionAvoidance};
+enum class SensorGroup : uint8_t { SENSOR_GROUPS };
+constexpr auto allSensorGroups = [] {
+    using enum SensorGroup;
+    return std::array{SENSOR_GROUPS};
+}();
+#undef SENSOR_GROUPS
 
 /// For masks of groups.
 constexpr uint32_t bitOf(SensorGroup group) { return 1u << static_cast<uint32_t>(group); }

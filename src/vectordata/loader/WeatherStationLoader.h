@@ -7,7 +7,8 @@ class NotificationMessage;
 class SQLWrapper;
 
 /// Puts the weather stations on the map, each in the style of its flight category, and tells the weather source where
-/// the user looks. "kMinWeatherStationWeightChanged" {"minWeight"} hides the lesser ones.
+/// the user looks. "kMinWeatherStationWeightChanged" {"minWeight"} hides the lesser ones. `WeatherStationsLoader` is
+/// the list of their places, for all who ask.
 class WeatherStationLoader final : public Object<"WeatherStationLoader", VectorLoaderAbstract>, public VDPayloadGetter {
 public:
     /// Of a database with the table "waypoints".

@@ -7,6 +7,7 @@ class SQLWrapper;
 
 /// Knows where the weather stations are. The library carries no list of them: the host brings the resource
 /// "stations.sql", whose table "waypoints" has their "waypoint_id" and "waypoint_morton". Any thread may ask.
+/// `WeatherStationLoader` draws them.
 class WeatherStationsLoader final : public Object<"WeatherStationsLoader"> {
 public:
     static WeatherStationsLoader* shared();
