@@ -48,6 +48,10 @@ BaseString* pathInStorage(std::string_view key, std::string_view relativePath, s
     return nullptr;
 }
 
+void logRefused(std::string_view line) {
+    logWarning("Remote calls end at a line that can't be understood: %s", line.substr(0, 200));
+}
+
 }  // namespace
 
 void RPCServer::threadMethod() {
@@ -60,17 +64,19 @@ void RPCServer::threadMethod() {
     while (checkCancellation() && stream_.readLine(line)) {
         BaseAutoreleaseInstance pool;
         RPCRequest request;
-        switch (reader.read({reinterpret_cast<const char*>(line->bytes()), line->length()}, request)) {
+        const std::string_view text(reinterpret_cast<const char*>(line->bytes()), line->length());
+        switch (reader.read(text, request)) {
             case RPCRequestReader::Nothing:
                 continue;
             case RPCRequestReader::Malformed:
-                return;
+                return logRefused(text);
             case RPCRequestReader::Complete:
                 break;
         }
         const bool isKnown =
             request.type >= 0 && request.type < TypeCount && request.fields.size() + 2 == fieldCounts[request.type];
-        if (!isKnown || !handle(request)) return;
+        if (!isKnown) return logRefused(text);
+        if (!handle(request)) return;
     }
 }
 
@@ -163,6 +169,8 @@ void RPCServer::sendNews() {
 
 void RPCServer::call(const RPCRequest& request) {
     BaseString* result = BaseRPC::callRPC(str(request.fields[0]), str(request.fields[1]), str(request.fields[2]));
+    // Whoever drops a file of calls gets no replies.
+    if (result->view().starts_with("ERROR")) logWarning("%s(%s): %S", request.fields[1], request.fields[2], result);
     reply(request.id, {result->view()});
 }
 
