@@ -15,7 +15,7 @@ std::filesystem::path filePath(std::string_view utf8);
 std::string utf8Path(const std::filesystem::path& path);
 
 /// As `fopen`, in binary whatever the mode says; "x" in the mode refuses a file that exists. The file isn't inherited
-/// by child processes.
+/// by child processes. Where another program holds it for itself, this waits up to a second.
 std::FILE* openFile(std::string_view path, std::string_view mode);
 
 /// As `fseek` and `ftell`, for files of any size. The offset is -1 on failure.
@@ -26,6 +26,7 @@ int64_t fileOffset(std::FILE* file);
 /// True when the new content is on disk and will be there after a power cut. `from` must be closed and near `to`.
 bool replaceFile(std::string_view from, std::string_view to);
 
+/// `Missing` is certain. `Other` is also what the system can't tell now: a server is away, or a folder is closed to us.
 enum class FileKind { Missing, Regular, Folder, Other };
 
 /// What the system tells of an entry; links are followed. Times are whole seconds since 1970.
@@ -34,6 +35,7 @@ struct FileStatus {
     int64_t size = 0;
     uint64_t identity = 0;  ///< the same for all names of one file; always 0 on Windows
     int64_t accessed = 0, modified = 0, created = 0;
+    uint64_t edition = 0;  ///< another one after each save, also after two within a second
 };
 FileStatus fileStatus(std::string_view path);
 bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified);

@@ -131,7 +131,8 @@ public:
     static BaseTypedArray<BaseString>* findFilesWithPattern(BaseString* pattern);
     static int64_t fileSizeAtPath(BaseString* path);         ///< -1 when missing
     static double modificationTimeAtPath(BaseString* path);  ///< seconds since 1970; 0 when missing
-    /// In bytes, all bits set for unknown: no system is asked yet.
+    static uint64_t editionAtPath(BaseString* path);         ///< another one after each save; 0 when missing
+    /// In bytes, for this user, where the path lies or will lie. All bits set for unknown.
     static uint64_t availableDiskCapacity(BaseString* path);
     /// The key under which connections to one file are shared.
     static BaseString* fileIdentifier(BaseString* path) { return path; }

@@ -104,6 +104,7 @@ int64_t BaseFile::fileSizeAtPath(BaseString* path) {
 }
 
 double BaseFile::modificationTimeAtPath(BaseString* path) { return static_cast<double>(statusAt(path).modified); }
+uint64_t BaseFile::editionAtPath(BaseString* path) { return statusAt(path).edition; }
 
 uint64_t BaseFile::availableDiskCapacity(BaseString* path) {
     std::error_code error;

@@ -59,6 +59,8 @@ FileStatus fileStatus(std::string_view path) {
         .accessed = found.stx_atime.tv_sec,
         .modified = found.stx_mtime.tv_sec,
         .created = knowsCreation ? found.stx_btime.tv_sec : found.stx_ctime.tv_sec,
+        .edition = (static_cast<uint64_t>(found.stx_mtime.tv_sec) * 1'000'000'000 + found.stx_mtime.tv_nsec) * 31 +
+                   found.stx_size,
     };
 }
 

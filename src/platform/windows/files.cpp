@@ -140,12 +140,15 @@ FileStatus fileStatus(std::string_view path) {
         failed();
         return {.kind = errno == ENOENT ? FileKind::Missing : FileKind::Other};
     }
+    const uint64_t size = uint64_t{found.nFileSizeHigh} << 32 | found.nFileSizeLow;
+    const FILETIME& written = found.ftLastWriteTime;
     return {
         .kind = found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? FileKind::Folder : FileKind::Regular,
-        .size = static_cast<int64_t>(uint64_t{found.nFileSizeHigh} << 32 | found.nFileSizeLow),
+        .size = static_cast<int64_t>(size),
         .accessed = secondsFrom(found.ftLastAccessTime),
-        .modified = secondsFrom(found.ftLastWriteTime),
+        .modified = secondsFrom(written),
         .created = secondsFrom(found.ftCreationTime),
+        .edition = (uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime) * 31 + size,
     };
 }
 

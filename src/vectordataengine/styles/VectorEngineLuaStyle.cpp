@@ -66,8 +66,8 @@ void VectorEngineLuaStyle::updateTheme() { announceChange(themeOfSettings()); }
 void VectorEngineLuaStyle::postStyleChanged() { announceChange(sheet_.get()->theme()); }
 
 void VectorEngineLuaStyle::checkStyleFile() {
-    const double date = BaseFile::modificationTimeAtPath(stylePath());
-    if (fileDate_.exchange(date) != date) postStyleChanged();
+    const uint64_t edition = BaseFile::editionAtPath(stylePath());
+    if (fileEdition_.exchange(edition) != edition) postStyleChanged();
 }
 
 void VectorEngineLuaStyle::announceChange(BaseString* theme) {
@@ -94,7 +94,7 @@ bool VectorEngineLuaStyle::loadStyle() {
 
 StyleSheet* VectorEngineLuaStyle::loadSheet(BaseString* path) {
     if (watchesFile_) {
-        fileDate_ = BaseFile::modificationTimeAtPath(path);  // first, so that an edit during the load is noticed
+        fileEdition_ = BaseFile::editionAtPath(path);  // first, so that an edit during the load is noticed
         BaseTimer::startTimer(watchInterval, this, [this] { checkStyleFile(); });
     }
     auto* sheet = make<StyleSheet>(path, themeOfSettings(), callbacks_);

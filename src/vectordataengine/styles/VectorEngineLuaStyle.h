@@ -94,7 +94,7 @@ private:
     LockedObjectSlot<StyleSheet> sheet_;  ///< never null
     std::mutex loading_;
     std::atomic<bool> isCurrent_ = false, watchesFile_ = false;
-    std::atomic<double> fileDate_ = 0;  ///< of the watched file, when it was last looked at
+    std::atomic<uint64_t> fileEdition_ = 0;  ///< of the watched file, when it was last looked at
 };
 
 /// The first style of the shared engine, at any level, for a feature that is given as its values; or null.

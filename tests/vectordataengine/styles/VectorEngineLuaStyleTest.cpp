@@ -97,11 +97,9 @@ TEST_F(VectorEngineLuaStyleTest, WithoutAPathNothingIsLoaded) {
 TEST_F(VectorEngineLuaStyleTest, AWatchedFileRestylesWhenItIsBrokenMendedOrEditedDuringTheLoad) {
     TemporaryFolder folder;
     BaseString* path = str(folder.path("map_base_style.lua"));
-    auto edit = [&, minutes = 0](std::string_view text) mutable {
-        const std::filesystem::path draft = folder.path("draft");
+    auto edit = [&](std::string_view text) {
         writeBytesToFile(bytesOf(text), str(folder.path("draft")));
-        last_write_time(draft, last_write_time(draft) + std::chrono::minutes(++minutes));
-        rename(draft, path->utf8());
+        std::filesystem::rename(folder.path("draft"), path->utf8());
     };
     edit(themedSheet);
     loadSheet("return {}");
