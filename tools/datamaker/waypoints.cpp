@@ -21,12 +21,25 @@ struct Entry : PlacedWaypoint {
 
 bool isRadioAid(WaypointType type) { return type >= WaypointType::DME && type <= WaypointType::Vortac; }
 
+constexpr int neverDrawn = 99;
+
 /// The level from which on the style sheet draws it.
 int firstDrawnLod(WaypointType type) {
     using enum WaypointType;
     switch (type) {
         case Airport:
             return 2;
+        case Unknown:
+        case Waypoint:
+        case SeaplaneBase:
+        case DME:
+        case NDB:
+        case VOR:
+        case NDB_DME:
+        case VOR_DME:
+        case Tacan:
+        case Vortac:
+            return 4;
         case SignificantPoint:
         case GliderField:
         case UlmField:
@@ -36,9 +49,19 @@ int firstDrawnLod(WaypointType type) {
         case Helipad:
         case BalloonField:
             return 6;
-        default:
-            return 4;
+        case ILS:
+        case ILS_DME:
+        case Locator:
+        case Holding_Left:
+        case Holding_Right:
+        case Obstacle:
+        case Notam:
+        case SarStart:
+        case SarIntermediate:
+        case SarExit:
+            break;
     }
+    return neverDrawn;
 }
 
 /// Its symbol, and its code where that is shown.
@@ -93,6 +116,8 @@ std::vector<Entry> readWaypoints(const Sources& sources) {
          readGeoJSON(sources.project + "/waypoints.geojson", GeoJSONGeometry::Points, Aero::Waypoint::className)) {
         auto* waypoint = cast<Aero::Waypoint>(feature.attributes);
         if (waypoint->weight >= std::size(levels)) throw SourceError(feature.place, "has a weight above 2");
+        if (firstDrawnLod(waypoint->type) == neverDrawn)
+            throw SourceError(feature.place, "would never be drawn: the map has no symbol for its \"type\"");
         const int first = levels[waypoint->weight].first;
         entries.push_back({{feature.rings[0][0], waypoint}, first, first});
     }

@@ -79,6 +79,14 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
     }
 }
 
+TEST_F(DataMaker, AWaypointWithoutASymbolIsNamed) {
+    writeSource("airports.tsv", "");
+    writeSource("waypoints.geojson", R"({"features": [{"properties": {"type": "Locator", "idtext": "ZUE"},
+                                        "geometry": {"type": "Point", "coordinates": [8, 47]}}]})");
+    EXPECT_EQ(errorOf(writeWaypoints),
+              "waypoints.geojson, feature 1: would never be drawn: the map has no symbol for its \"type\"");
+}
+
 TEST_F(DataMaker, AnAirspaceTakesTheShortWayOverTheAntimeridianAndAroundAPole) {
     const struct {
         const char *ring, *isWhereItBelongs;
