@@ -16,8 +16,8 @@ void findAllStyles(VectorTile::Tile* tile) {
     StyleList* styles = engine->stylesForClass(highway);
     for (auto* section : ItemsOf<VectorTile::Section>(tile->sections))
         for (BaseBuffer* feature : *section->attributes)
-            for (int index = 0; auto* style = engine->findStyleForObject(lod, styles, feature, highway, index);)
-                benchmark::DoNotOptimize(style);
+            engine->forEachStyleOfObject(lod, styles, feature, highway,
+                                         [](auto* style) { benchmark::DoNotOptimize(style); });
 }
 
 /// Its peer is `DecodeTileByProtozero`, which only decodes.

@@ -78,8 +78,7 @@ void AdvisoriesLoader::addActivity(BaseDictionary* row, TileCubic* tile, BaseDic
     BaseBuffer* feature = featureOf(row);
 
     StyleList* styles = style->stylesForClass(activityClass);
-    int index = 0;
-    while (Style* found = style->findStyleForObject(tile->lod, styles, feature, activityClass, index)) {
+    style->forEachStyleOfObject(tile->lod, styles, feature, activityClass, [&](Style* found) {
         if (circle && found->borders())
             appendResults(results, "ch.orbelk.advisories.circles"_S,
                           convertGeometryFeatures(circle, found->borders(), tile));
@@ -88,7 +87,7 @@ void AdvisoriesLoader::addActivity(BaseDictionary* row, TileCubic* tile, BaseDic
                 ->addObject(make<VectorEnginePointData>(orderOf(found), toFloat(centre), VEVector2{0, 0},
                                                         found->textureKey(), found->width(), 0.0, found->isOriented(),
                                                         layerOf(found), type, row->longLongForKey("id"_S)));
-    }
+    });
 }
 
 BaseDictionary* AdvisoriesLoader::payloadForFeature(uint8_t loaderType, uint64_t rowId) {

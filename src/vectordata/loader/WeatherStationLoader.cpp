@@ -89,9 +89,9 @@ void WeatherStationLoader::addStation(BaseDictionary* row, uint8_t lod, BaseDict
         CubicGeoPointT<double>::fromMortonID(static_cast<uint64_t>(row->longLongForKey("waypoint_morton"_S)));
 
     StyleList* styles = style->stylesForClass(stationClass);
-    int index = 0;
-    while (Style* found = style->findStyleForObject(lod, styles, feature, stationClass, index))
+    style->forEachStyleOfObject(lod, styles, feature, stationClass, [&](Style* found) {
         convertPointFeature(position, found, feature, stationClass, row->longLongForKey("id"_S), results);
+    });
 }
 
 BaseDictionary* WeatherStationLoader::payloadForFeature(uint8_t loaderType, uint64_t rowId) {

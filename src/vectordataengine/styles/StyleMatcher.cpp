@@ -146,8 +146,7 @@ bool StyleMatcher::evaluateFilter(const Filter& filter, FieldValues& values, Bas
                                [&](const CallbackTest& test) { return test.slot->answers(test.expected, feature); });
 }
 
-StyleMatcher::Style* StyleMatcher::findForMessage(uint8_t lod, BaseBuffer* feature, int& index) const {
-    FieldValues values(*this, feature);
+StyleMatcher::Style* StyleMatcher::findNext(uint8_t lod, FieldValues& values, BaseBuffer* feature, int& index) const {
     try {
         return find(lod, index, [&](const Filter& filter) { return evaluateFilter(filter, values, feature); });
     } catch (const BaseException& exception) {
@@ -155,6 +154,16 @@ StyleMatcher::Style* StyleMatcher::findForMessage(uint8_t lod, BaseBuffer* featu
         index = static_cast<int>(filters_.size());
         return nullptr;
     }
+}
+
+StyleMatcher::Style* StyleMatcher::findForMessage(uint8_t lod, BaseBuffer* feature, int& index) const {
+    FieldValues values(*this, feature);
+    return findNext(lod, values, feature, index);
+}
+
+void StyleMatcher::visitForMessage(uint8_t lod, BaseBuffer* feature, const std::function<void(Style*)>& visit) const {
+    FieldValues values(*this, feature);
+    for (int index = 0; Style* style = findNext(lod, values, feature, index);) visit(style);
 }
 
 StyleMatcher::Style* StyleMatcher::findForAttributes(uint8_t lod, BaseDictionary* attributes, int& index) const {

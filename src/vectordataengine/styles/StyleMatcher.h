@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -10,18 +11,22 @@
 
 /// Finds the styles of a section that take a feature. Runs for every feature of every tile, on all workers at once.
 ///
-/// Never changes, so it needs no lock. One walk over the feature's bytes gathers all the fields that the section asks
-/// about, on the stack; after that a style costs a few comparisons.
+/// Never changes, so it needs no lock. A call walks over the feature's bytes at most once, and gathers on the stack all
+/// the fields that the section asks about; after that a style costs a few comparisons.
 class StyleMatcher {
 public:
     using Style = VEStyleFactory::Style;
 
     StyleMatcher(BaseTypedArray<Style>* styles, BaseString* className, std::shared_ptr<FilterCallbacks> callbacks);
 
-    // Both start at `index` and leave it behind what they find.
+    // A field that a message lacks has its default value. A damaged message is logged and has no style; as for the
+    // codec, an unknown field that is cut off only ends it.
 
-    /// A field that the message lacks has its default value. A damaged message is logged and has no style; as for
-    /// the codec, an unknown field that is cut off only ends it.
+    /// In the order of the section.
+    void visitForMessage(uint8_t lod, BaseBuffer* feature, const std::function<void(Style*)>& visit) const;
+
+    // These start at `index` and leave it behind what they find.
+
     Style* findForMessage(uint8_t lod, BaseBuffer* feature, int& index) const;
     /// An attribute that is missing is not tested.
     Style* findForAttributes(uint8_t lod, BaseDictionary* attributes, int& index) const;
@@ -53,6 +58,7 @@ private:
     uint8_t placeOfField(BaseString* name, BaseBuffer* mask);
     template <class Test>
     Style* find(uint8_t lod, int& index, Test accepts) const;
+    Style* findNext(uint8_t lod, FieldValues& values, BaseBuffer* feature, int& index) const;
     static bool evaluateFilter(const Filter& filter, FieldValues& values, BaseBuffer* feature);
 
     const std::shared_ptr<FilterCallbacks> callbacks_;

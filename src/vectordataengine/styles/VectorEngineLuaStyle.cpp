@@ -121,6 +121,12 @@ void VectorEngineLuaStyle::registerCallback(const char* group, const char* name,
     callbacks_->set(group, name, std::move(callback));
 }
 
+void VectorEngineLuaStyle::visitStyles(uint8_t lod, StyleList* styles, BaseBuffer* feature, BaseString* className,
+                                       const std::function<void(Style*)>& visit) {
+    if (styles && className) return styles->matcher().visitForMessage(lod, feature, visit);
+    for (int index = 0; Style* style = findStyleForAttributes(lod, styles, nullptr, index);) visit(style);
+}
+
 VectorEngineLuaStyle::Style* VectorEngineLuaStyle::findStyleForObject(uint8_t lod, StyleList* styles,
                                                                       BaseBuffer* feature, BaseString* className,
                                                                       int& index) {

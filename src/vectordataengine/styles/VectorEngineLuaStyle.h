@@ -58,9 +58,15 @@ public:
     /// Lets styles of the class `group` name the callback under "filtfct". Outlasts reloads.
     void registerCallback(const char* group, const char* name, FilterCallback callback);
 
-    /// The first style from `index` on that takes the encoded feature, or null; `index` is left behind it, so that the
-    /// next call finds the next. The style lives as long as the list, which may be null. Takes no lock and, unless a
-    /// style tests a text against a pattern, allocates nothing. Without a class name no field is tested.
+    // Styles live as long as their list, which may be null. Unless a style tests a text against a pattern, these take
+    // no lock and allocate nothing. Without a class name no field is tested.
+
+    /// Calls back with each style that takes the encoded feature, which is read once for all of them.
+    template <class Visit>
+    void forEachStyleOfObject(uint8_t lod, StyleList* styles, BaseBuffer* feature, BaseString* className, Visit visit) {
+        visitStyles(lod, styles, feature, className, std::ref(visit));
+    }
+    /// The first style from `index` on that takes the encoded feature, or null; `index` is left behind it.
     Style* findStyleForObject(uint8_t lod, StyleList* styles, BaseBuffer* feature, BaseString* className, int& index);
     /// The same for a feature that is given as its values; one that it lacks is not tested.
     Style* findStyleForAttributes(uint8_t lod, StyleList* styles, BaseDictionary* attributes, int& index);
@@ -86,6 +92,8 @@ private:
     void updateTheme();
     void checkStyleFile();
     void announceChange(BaseString* theme);
+    void visitStyles(uint8_t lod, StyleList* styles, BaseBuffer* feature, BaseString* className,
+                     const std::function<void(Style*)>& visit);
     Style* findStyleForValues(BaseString* className, BaseDictionary* values);
 
     const std::shared_ptr<FilterCallbacks> callbacks_;

@@ -27,8 +27,10 @@ TEST_F(StyleAllocations, FindingTheStylesOfAFeatureNeedsNoMemory) {
         ASSERT_GT(prepared, atFirst);
 
         int found = 0;
-        for (int index = 0; Style* style = engine->findStyleForObject(8, styles, feature, className, index); ++found)
+        engine->forEachStyleOfObject(8, styles, feature, className, [&](Style* style) {
             engine->layerForOrder(static_cast<int32_t>(style->order()));
+            ++found;
+        });
         EXPECT_EQ(allocationCount, prepared) << className->view();
         EXPECT_GT(found, 0) << className->view();
     }

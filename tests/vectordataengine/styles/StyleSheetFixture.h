@@ -39,8 +39,7 @@ protected:
     std::vector<Style*> stylesOfBytes(BaseString* className, BaseBuffer* feature, uint8_t lod) {
         StyleList* styles = engine->stylesForClass(className);
         std::vector<Style*> found;
-        for (int index = 0; Style* style = engine->findStyleForObject(lod, styles, feature, className, index);)
-            found.push_back(style);
+        engine->forEachStyleOfObject(lod, styles, feature, className, [&](Style* style) { found.push_back(style); });
         return found;
     }
     std::vector<Style*> stylesOf(BaseString* className, BaseDictionary* fields, uint8_t lod = 8) {

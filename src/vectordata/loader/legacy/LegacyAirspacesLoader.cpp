@@ -133,8 +133,9 @@ void LegacyAirspacesLoader::drawZone(const Zone& zone, TileCubic* tile, BaseDict
     BaseObject::storedValues(area)->setObjectForKey(zone.id ^ fileBits_, "unique_id"_S);
     BaseBuffer* feature = serializeProtobufMessage(airspace);
     StyleList* styles = style->stylesForClass(airspaceClass);
-    for (int index = 0; Style* next = style->findStyleForObject(tile->lod, styles, feature, airspaceClass, index);)
-        appendResults(results, "custom_airspaces"_S, convertGeometryFeatures(Array(area), next, tile));
+    style->forEachStyleOfObject(tile->lod, styles, feature, airspaceClass, [&](Style* found) {
+        appendResults(results, "custom_airspaces"_S, convertGeometryFeatures(Array(area), found, tile));
+    });
 }
 
 BaseDictionary* LegacyAirspacesLoader::payloadForFeature(uint8_t loaderType, uint64_t identifier) {

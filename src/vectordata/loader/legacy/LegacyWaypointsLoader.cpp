@@ -133,8 +133,9 @@ BaseDictionary* LegacyWaypointsLoader::loadTile(TileAbstract* anyTile) {
         if (!filter_->accepts(waypoint)) continue;
         BaseBuffer* feature = serializeProtobufMessage(waypoint);
         const auto position = CubicGeoPointT<double>::fromMortonID(static_cast<uint64_t>(mortonID));
-        for (int index = 0; Style* next = style->findStyleForObject(tile->lod, styles, feature, waypointClass, index);)
-            convertPointFeature(position, next, feature, waypointClass, mortonID, results);
+        style->forEachStyleOfObject(tile->lod, styles, feature, waypointClass, [&](Style* found) {
+            convertPointFeature(position, found, feature, waypointClass, mortonID, results);
+        });
     }
     return results;
 }

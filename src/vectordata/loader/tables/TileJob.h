@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/filters/VDFeatureFilter.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
@@ -14,13 +16,11 @@ struct TileJob {
     /// filtered it out.
     template <class Draw>
     void forEachStyle(StyleList* styles, BaseBuffer* feature, BaseString* className, Draw draw) const {
-        int index = 0;
-        const auto nextStyle = [&] {
-            return loader.style->findStyleForObject(tile->lod, styles, feature, className, index);
-        };
-        Style* style = nextStyle();
-        if (!style || (rules && !rules->acceptsFeature(feature, className))) return;
-        for (; style; style = nextStyle()) draw(style);
+        std::optional<bool> isWanted;  // asked only once there is something to draw
+        loader.style->forEachStyleOfObject(tile->lod, styles, feature, className, [&](Style* style) {
+            if (!isWanted) isWanted = !rules || rules->acceptsFeature(feature, className);
+            if (*isWanted) draw(style);
+        });
     }
 
     /// Null where no style of that name draws anything at the tile's level: its features need not be read.
