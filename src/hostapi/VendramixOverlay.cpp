@@ -4,10 +4,10 @@
 #include "graphics/layers/OGLButtonLayer.h"
 #include "graphics/layers/OGLLayerView.h"
 #include "graphics/layers/OGLVectorEngineLayer.h"
+#include "vectordataengine/styles/mapType.h"
 #include "vectorengine/debug/renderingPaths.h"
 #include "vectormovingmap/VMMAPI.h"
 #include "vectormovingmap/camera/VMMCamera.h"
-#include "vectormovingmap/mapType.h"
 
 /// Keeps the camera in the settings.
 class VendramixOverlay::CameraListener final : public Object<"CameraListener">, public VMMInputListener {

@@ -5,6 +5,7 @@
 #include "core/text/Format.h"
 #include "core/values/BaseColor.h"
 #include "core/values/BaseScreen.h"
+#include "vectordataengine/styles/mapType.h"
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
@@ -13,7 +14,6 @@
 #include "vectormovingmap/VMMAPI.h"
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
 #include "vectormovingmap/drawing/VMMDraw.h"
-#include "vectormovingmap/mapType.h"
 
 using DebugFeatures = VectorMovingMapDebugFeatures;
 

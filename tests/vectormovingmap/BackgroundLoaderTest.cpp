@@ -432,7 +432,7 @@ TEST(VectorEngineLayerData, ReadsTheSheetsEntriesAndFadesBetweenTwoDistances) {
         Array(3, 3000, "kFadeInThenFadeOut"_S), Array(4, 4000, "kCrossFade"_S, Array("3000 km"_S, 0.8, "160km"_S, 0.2)),
         Array(5, 5000, "unknown"_S, Array(100, 1, 100, 0.5))));
     ASSERT_EQ(layers->count(), 3u);
-    EXPECT_EQ(layers->objectAtIndex(0)->transition, VectorEngineLayerData::kFadeInThenFadeOut);
+    EXPECT_EQ(layers->objectAtIndex(0)->transition, VEFadeMode::kFadeInThenFadeOut);
     EXPECT_FALSE(layers->objectAtIndex(0)->fade);
 
     const auto fade = *layers->objectAtIndex(1)->fade;

@@ -24,15 +24,14 @@ protected:
     void SetUp() override {
         SceneOffScreen::SetUp();
         content.emplace(scene);
-        setLayers(VectorEngineLayerData::kNone);
+        setLayers(VEFadeMode::kNone);
     }
     void TearDown() override {
         content.reset();
         SceneOffScreen::TearDown();
     }
 
-    void setLayers(VectorEngineLayerData::Transition transition,
-                   std::optional<VectorEngineLayerData::DistanceFade> fade = {}) {
+    void setLayers(VEFadeMode transition, std::optional<VectorEngineLayerData::DistanceFade> fade = {}) {
         content->takeOver(Dict("layers"_S, Array(make<VectorEngineLayerData>(uint8_t{1}, transition, fade),
                                                  make<VectorEngineLayerData>(uint8_t{2}, transition))));
     }
@@ -260,7 +259,7 @@ TEST_F(TakeOver, ANameThatStaysGoesToWhereTheNewResultHasIt) {
 
 TEST_F(TakeOver, NewLayersBeginEmptyAndFadeWithTheCamerasDistance) {
     show({square(50, 50, red)});
-    setLayers(VectorEngineLayerData::kCrossFade, {{100, 0.2f, 200, 0.8f}});
+    setLayers(VEFadeMode::kCrossFade, {{100, 0.2f, 200, 0.8f}});
     EXPECT_EQ(show({square(50, 50, red)}).at(50, 50), Picture::black);
     EXPECT_EQ(frame(0.4).at(50, 50), Picture::red);
     content->fadeLayers(150, 1);

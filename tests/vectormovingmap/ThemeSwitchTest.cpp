@@ -1,5 +1,5 @@
 #include "fixtures/MapOfTheSampleWorld.h"
-#include "vectormovingmap/mapType.h"
+#include "vectordataengine/styles/mapType.h"
 
 namespace {
 

@@ -4,33 +4,37 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoPoint.h"
+#include "vectordataengine/messages/Aero.h"
 
-/// The "waypoint_type" of a record. From `FirstCustom` on, the codes are categories of the user's own.
+constexpr int32_t codeOf(Aero::WaypointType type) { return static_cast<int32_t>(type); }
+
+/// The "waypoint_type" of a record: the types of the map's features, and codes that only records have. From
+/// `FirstCustom` on they are categories of the user's own.
 enum class Waypoint_Type : int32_t {
-    Unknown = 0,
-    Airport,
-    Fix,
-    Waypoint,
-    Helipad,
-    SeaplaneBase,
-    UlmField,
-    BalloonField,
-    SignificantPoint,
-    GliderField,
-    DME,
-    NDB,
-    VOR,
-    NDB_DME,
-    VOR_DME,
-    Tacan,
-    Vortac,
-    HoldingLeft = 20,
-    HoldingRight,
-    Obstacle,
-    SarStart = 24,
-    SarIntermediate,
-    SarExit,
-    Platform,
+    Unknown = codeOf(Aero::WaypointType::Unknown),
+    Airport = codeOf(Aero::WaypointType::Airport),
+    Fix = codeOf(Aero::WaypointType::Fix),
+    Waypoint = codeOf(Aero::WaypointType::Waypoint),
+    Helipad = codeOf(Aero::WaypointType::Helipad),
+    SeaplaneBase = codeOf(Aero::WaypointType::SeaplaneBase),
+    UlmField = codeOf(Aero::WaypointType::UlmField),
+    BalloonField = codeOf(Aero::WaypointType::BalloonField),
+    SignificantPoint = codeOf(Aero::WaypointType::SignificantPoint),
+    GliderField = codeOf(Aero::WaypointType::GliderField),
+    DME = codeOf(Aero::WaypointType::DME),
+    NDB = codeOf(Aero::WaypointType::NDB),
+    VOR = codeOf(Aero::WaypointType::VOR),
+    NDB_DME = codeOf(Aero::WaypointType::NDB_DME),
+    VOR_DME = codeOf(Aero::WaypointType::VOR_DME),
+    Tacan = codeOf(Aero::WaypointType::Tacan),
+    Vortac = codeOf(Aero::WaypointType::Vortac),
+    HoldingLeft = codeOf(Aero::WaypointType::Holding_Left),
+    HoldingRight = codeOf(Aero::WaypointType::Holding_Right),
+    Obstacle = codeOf(Aero::WaypointType::Obstacle),
+    SarStart = codeOf(Aero::WaypointType::SarStart),
+    SarIntermediate = codeOf(Aero::WaypointType::SarIntermediate),
+    SarExit = codeOf(Aero::WaypointType::SarExit),
+    Platform = codeOf(Aero::WaypointType::OilRig),
     MarkOnTarget,
     Mountain = 30,
     Locality,

@@ -49,3 +49,16 @@ private:
 
     LiteralString declaration_;
 };
+
+namespace enumStorage {
+using U8 = uint8_t;
+using S8 = int8_t;
+using S32 = int32_t;
+}  // namespace enumStorage
+
+/// An `enum class` and its `SmartEnumBase`, from one list:
+///
+///     NAMED_ENUM(Colour, U8, kRed, kGreen = 4, kBlue);  // ColourNames.convert(Colour::kBlue) is "kBlue"
+#define NAMED_ENUM(name, storage, ...)                      \
+    enum class name : enumStorage::storage { __VA_ARGS__ }; \
+    static constexpr SmartEnumBase name##Names { #__VA_ARGS__ "," #storage }

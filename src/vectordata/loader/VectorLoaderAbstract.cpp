@@ -49,7 +49,7 @@ bool isBeyondHighestLatitude(Style* pointStyle, const VEVector3d& position) {
 
 VectorLoaderAbstract::VectorLoaderAbstract(Type type)
     : type(type),
-      identifier(formatted("%p_%S", static_cast<void*>(this), typeNames.convert(type))),
+      identifier(formatted("%p_%S", static_cast<void*>(this), VEDataKindNames.convert(type))),
       style(VectorEngineLuaStyle::sharedInstance()) {}
 
 void VectorLoaderAbstract::beginLoadingPass() {

@@ -5,7 +5,6 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/CubicGeoPointT.h"
-#include "core/values/SmartEnum.h"
 #include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/data/VEDataKind.h"
 
@@ -24,11 +23,6 @@ public:
     /// What is loaded. The elements carry it, so that a tap finds the loader that knows more about them.
     using Type = VEDataKind;
     using enum VEDataKind;
-    static constexpr SmartEnumBase typeNames{
-        "kAny = -1, kNone = 0, kUser, kVMap0Borders, kOSM, kHPK, kGeoObjects, kMoraGrid, kBuiltinAirspaces, "
-        "kBuiltinWaypoint, kUserWaypoint, kUserAirspace, kCloudWaypoint, kCloudAirspace, kCurrentWeather, "
-        "kSatelliteImages, kTerrain, kTestLayer, kTileCacheInfo, kWeatherStation, kNotam, kAdvisory, kRouteWaypoint, "
-        "kRouteHandle, kIntruder, kPlacemark,S8"};
 
     /// Whether `loadTile` takes a `TileCubic` or a `TileOrbelk`.
     enum Grid : uint8_t { kCubicGrid = 0, kOrbelkGrid = 1 };

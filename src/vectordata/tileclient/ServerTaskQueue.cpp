@@ -4,27 +4,14 @@
 #include <limits>
 
 #include "core/values/BaseDate.h"
-#include "core/values/SmartEnum.h"
 #include "platform/clock.h"
 
-namespace {
-
-constexpr SmartEnumBase jobs(
-    "kDownloadMetadata, kCommitDatabase, kGetTilesInfo, kDownloadOneTile, kSetStatus, kFindOutdatedCache, "
-    "kDeleteOutdatedCache, kDecodeTilesList,U8");
-constexpr SmartEnumBase priorities(
-    "kInitialMetadataLoad, kDecodeTilesList, kCommitDatabase, kSetDownloadStatus, kCurrentDisplayDownload, "
-    "kNextDisplayDownload, kUpdatingMetadata, kCurrentRouteDownload, kUserAreaDownload, kCurrentPositionDownload, "
-    "kSetIdleStatus, kDeleteOutdatedCache, kFindOutdatedCache,U8");
-
-}  // namespace
-
-BaseString* ServerTask::jobName() const { return jobs.convert(job); }
-BaseString* ServerTask::priorityName() const { return priorities.convert(priority); }
+BaseString* ServerTask::jobName() const { return JobNames.convert(job); }
+BaseString* ServerTask::priorityName() const { return PriorityNames.convert(priority); }
 
 void ServerTask::setJobAndPriority(BaseString* jobName, BaseString* priorityName) {
-    job = static_cast<Job>(jobs.convert(jobName));
-    priority = static_cast<Priority>(priorities.convert(priorityName));
+    job = static_cast<Job>(JobNames.convert(jobName));
+    priority = static_cast<Priority>(PriorityNames.convert(priorityName));
 }
 
 BaseDictionary* ServerTask::description() const {

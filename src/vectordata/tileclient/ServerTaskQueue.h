@@ -10,6 +10,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/values/BaseBuffer.h"
+#include "core/values/SmartEnum.h"
 
 /// What tasks are done for, such as one state of an area. When it goes, the tasks that wait are never run.
 struct TaskContext {
@@ -19,32 +20,12 @@ struct TaskContext {
 
 /// A piece of work of a tile-server source. Times are those of `platform::monotonicSeconds`.
 struct ServerTask {
-    enum class Job : uint8_t {
-        kDownloadMetadata,
-        kCommitDatabase,
-        kGetTilesInfo,
-        kDownloadOneTile,
-        kSetStatus,
-        kFindOutdatedCache,
-        kDeleteOutdatedCache,
-        kDecodeTilesList,
-    };
+    NAMED_ENUM(Job, U8, kDownloadMetadata, kCommitDatabase, kGetTilesInfo, kDownloadOneTile, kSetStatus,
+               kFindOutdatedCache, kDeleteOutdatedCache, kDecodeTilesList);
     /// The most urgent first.
-    enum class Priority : uint8_t {
-        kInitialMetadataLoad,
-        kDecodeTilesList,
-        kCommitDatabase,
-        kSetDownloadStatus,
-        kCurrentDisplayDownload,
-        kNextDisplayDownload,
-        kUpdatingMetadata,
-        kCurrentRouteDownload,
-        kUserAreaDownload,
-        kCurrentPositionDownload,
-        kSetIdleStatus,
-        kDeleteOutdatedCache,
-        kFindOutdatedCache,
-    };
+    NAMED_ENUM(Priority, U8, kInitialMetadataLoad, kDecodeTilesList, kCommitDatabase, kSetDownloadStatus,
+               kCurrentDisplayDownload, kNextDisplayDownload, kUpdatingMetadata, kCurrentRouteDownload,
+               kUserAreaDownload, kCurrentPositionDownload, kSetIdleStatus, kDeleteOutdatedCache, kFindOutdatedCache);
 
     BaseString* jobName() const;
     BaseString* priorityName() const;

@@ -13,16 +13,15 @@
 #include "vectordataengine/styles/LayerOrders.h"
 #include "vectordataengine/styles/StyleMatcher.h"
 #include "vectordataengine/styles/StyleSheet.h"
+#include "vectordataengine/styles/mapType.h"
 
 namespace {
 
-constexpr int32_t satelliteMapType = 2;
 constexpr double watchInterval = 0.3;  ///< seconds
 
 BaseString* themeOfSettings() {
-    auto* settings = ConfigurationManager::sharedInstance();
-    if (settings->getIntValue("map.maptype"_S) == satelliteMapType) return "satellite"_S;
-    return settings->getBoolValue("darkMode"_S) ? "dark"_S : "light"_S;
+    if (mapType::isSatellite()) return "satellite"_S;
+    return ConfigurationManager::sharedInstance()->getBoolValue("darkMode"_S) ? "dark"_S : "light"_S;
 }
 
 }  // namespace
@@ -43,7 +42,7 @@ VectorEngineLuaStyle::VectorEngineLuaStyle(BaseString* stylePath)
       layerOrders_(std::make_unique<LayerOrders>()),
       stylePath_(stylePath),
       sheet_(make<StyleSheet>()) {
-    for (BaseString* setting : {"darkMode"_S, "map.maptype"_S})
+    for (BaseString* setting : {"darkMode"_S, mapType::keyPath})
         ConfigurationManager::sharedInstance()->addObserver(this, setting,
                                                             [this](ConfigurationMessage&) { updateTheme(); });
     updateTheme();

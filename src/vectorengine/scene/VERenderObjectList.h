@@ -3,14 +3,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "vectorengine/data/VEFadeMode.h"
 #include "vectorengine/gpu/VERenderObject.h"
-
-/// How content comes into a render group and leaves it.
-enum class VEFadeMode : uint8_t {
-    kNone,               ///< at once
-    kCrossFade,          ///< the new fades in while the old fades out, in 0.4 s
-    kFadeInThenFadeOut,  ///< the new fades in within 0.2 s; then the old fades out as fast
-};
 
 /// Render objects that are drawn the same way, in the order of their drawing, and by their content ids.
 ///

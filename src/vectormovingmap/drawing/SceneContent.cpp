@@ -76,7 +76,7 @@ void SceneContent::setUpLayers(std::span<VectorEngineLayerData* const> list) {
     for (const Layer& layer : std::exchange(layers_, {}))
         if (layer.group) scene_->removeRenderGroup3D(layer.group);
     for (const VectorEngineLayerData* data : list) {
-        const auto fadeMode = static_cast<VEFadeMode>(data->transition);
+        const auto fadeMode = data->transition;
         layers_[data->layer] = {
             scene_->getRenderGroup3D(formatted("layer_%d", data->layer), true, data->layer, fadeMode), data->fade};
     }

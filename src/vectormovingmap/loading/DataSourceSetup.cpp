@@ -23,9 +23,9 @@
 #include "vectordata/sources/VDNotamsSource.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordataengine/styles/mapType.h"
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
-#include "vectormovingmap/mapType.h"
 #include "weather/stations/WeatherStationsLoader.h"
 
 using enum VectorLoaderAbstract::Type;

@@ -3,13 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/values/SmartEnum.h"
-
 namespace {
 
-VectorEngineLayerData::Transition transitionNamed(BaseString* name) {
-    constexpr static SmartEnumBase transitions("kNone, kCrossFade, kFadeInThenFadeOut,U8");
-    return static_cast<VectorEngineLayerData::Transition>(intValueOfObject(transitions.numberForName(orEmpty(name))));
+VEFadeMode transitionNamed(BaseString* name) {
+    return static_cast<VEFadeMode>(intValueOfObject(VEFadeModeNames.numberForName(orEmpty(name))));
 }
 
 std::optional<VectorEngineLayerData::DistanceFade> fadeFromRamp(BaseArray* ramp) {

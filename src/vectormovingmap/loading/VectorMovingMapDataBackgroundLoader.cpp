@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/finders/OrbelkTilesInViewFinder.h"
+#include "vectordataengine/styles/mapType.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/debug/VEConsole.h"
@@ -21,7 +22,6 @@
 #include "vectormovingmap/loading/LoadingPass.h"
 #include "vectormovingmap/loading/ThreadCanceller.h"
 #include "vectormovingmap/loading/VectorEngineLayerData.h"
-#include "vectormovingmap/mapType.h"
 
 using BackgroundLoader = VectorMovingMapDataBackgroundLoader;
 using enum VectorLoaderAbstract::Grid;

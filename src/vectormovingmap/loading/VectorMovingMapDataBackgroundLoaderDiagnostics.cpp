@@ -68,8 +68,7 @@ BaseArray* BackgroundLoader::getLoadersStatistics() {
     auto* records = make<BaseArray>();
     for (auto* loader : *allLoaders_) {
         const BaseAutoreleaseInstance pool;
-        auto* record =
-            Dict("type"_S, VectorLoaderAbstract::typeNames.convert(loader->type), "grid"_S, loader->getGrid());
+        auto* record = Dict("type"_S, VEDataKindNames.convert(loader->type), "grid"_S, loader->getGrid());
         record->setObjectForKey(static_cast<double>(loader->loadTimeNanoseconds) * 1e-9, "time"_S);
         record->setObjectForKey(loader->loadedTileCount.load(), "tiles"_S);
         record->setObjectForKey(loader->getSourceName(), "name"_S);

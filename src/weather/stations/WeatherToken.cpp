@@ -2,16 +2,6 @@
 
 #include "core/settings/ConfigurationManager.h"
 #include "core/text/BaseLocalizationManager.h"
-#include "core/values/SmartEnum.h"
-
-namespace {
-
-constexpr SmartEnumBase kindKeys(
-    "kUnknown, kWeatherStation, kWeatherTime, kWeatherValidity, kWeatherWind, kWeatherClouds, kWeatherWeather, "
-    "kWeatherVisibility, kWeatherRunwayVisualRange, kWeatherTemperature, kWeatherMaxTemperature, "
-    "kWeatherMinTemperature, kWeatherQNH, kWeatherTrend, kWeatherRemark,S32");
-
-}  // namespace
 
 WeatherToken* WeatherToken::create(Kind kind, std::string_view group, BaseString* text, int32_t value, BaseDate* date) {
     return make<WeatherToken>(kind, str(group), text, value, date);
@@ -27,9 +17,9 @@ BaseString* WeatherToken::getDisplayText() const {
 
 BaseString* WeatherToken::describe() const {
     if (kind == kWeatherTrend) return getDisplayText();
-    return formatted("%S: %S", localizedText(kindKeys.convert(kind)), getDisplayText());
+    return formatted("%S: %S", localizedText(KindNames.convert(kind)), getDisplayText());
 }
 
 BaseDictionary* WeatherToken::toDictionary() const {
-    return Dict("type"_S, kindKeys.convert(kind), "description"_S, text.get());
+    return Dict("type"_S, KindNames.convert(kind), "description"_S, text.get());
 }

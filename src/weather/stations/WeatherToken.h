@@ -2,27 +2,15 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/values/BaseDate.h"
+#include "core/values/SmartEnum.h"
 
 /// One group of a METAR or a TAF: as it is written, and in plain English. Never changes; for any thread.
 class WeatherToken final : public Object<"WeatherToken"> {
 public:
-    enum Kind : int32_t {
-        kUnknown,
-        kWeatherStation,
-        kWeatherTime,
-        kWeatherValidity,
-        kWeatherWind,
-        kWeatherClouds,
-        kWeatherWeather,
-        kWeatherVisibility,
-        kWeatherRunwayVisualRange,
-        kWeatherTemperature,
-        kWeatherMaxTemperature,
-        kWeatherMinTemperature,
-        kWeatherQNH,
-        kWeatherTrend,
-        kWeatherRemark,
-    };
+    NAMED_ENUM(Kind, S32, kUnknown, kWeatherStation, kWeatherTime, kWeatherValidity, kWeatherWind, kWeatherClouds,
+               kWeatherWeather, kWeatherVisibility, kWeatherRunwayVisualRange, kWeatherTemperature,
+               kWeatherMaxTemperature, kWeatherMinTemperature, kWeatherQNH, kWeatherTrend, kWeatherRemark);
+    using enum Kind;
 
     static constexpr double inchesOfMercuryPerHectopascal = 0.0295300586467;
 

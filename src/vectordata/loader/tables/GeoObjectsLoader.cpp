@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr int32_t highestPriority = 2'147'483'645;  // what has no priority of its own, as waypoints, is above it
+// What has no priority of its own, as waypoints, is above it.
+constexpr int32_t highestPriority = VectorEngineElementData::defaultDeclutterPriority - 1;
 
 int32_t priorityOf(const Geo::Locality& place) {
     const bool isTown = place.type == Geo::LocalityType::town || place.population > 10'000;
