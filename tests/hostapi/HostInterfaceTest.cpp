@@ -165,10 +165,15 @@ TEST_F(HostInterface, TheRunningMapLooksAndAnswersTheSameWithItsLayersOnTheCanva
     frame();
 }
 
-TEST_F(HostInterface, AfterAWildRideThePictureAtRestIsTheOneThatARestartShows) {
+TEST_F(HostInterface, AfterAWildRideTheMapComesToShowWhatAStartShows) {
     settings.set("vector_sources_set"_S, 0);
     start();
     const ScenePicture empty = picture();
+    settle();
+    const ScenePicture fresh = picture();
+    fresh.keepAs("before the ride");
+    ASSERT_GT(differingPixels(fresh, empty), 2000) << "there are airspaces and airfields";
+
     std::mt19937 random(7);
     for (int step = 0; step < 12; ++step) {
         turnWheel(middle, step % 2 ? 9 : -27);
@@ -179,15 +184,13 @@ TEST_F(HostInterface, AfterAWildRideThePictureAtRestIsTheOneThatARestartShows) {
         framesFor(0.15);
         mouse(LeftUp, middle);
     }
-    settle();
-    const ScenePicture afterRide = picture();
-    afterRide.keepAs("after the ride");
-    ASSERT_GT(differingPixels(afterRide, empty), 2000) << "there are airspaces and airfields";
-
-    start();
-    settle();
-    picture().keepAs("after the restart");
-    EXPECT_LT(differingPixels(picture(), afterRide), 50);
+    // The way home breaks off what is being loaded, and nothing but time heals it.
+    camera()->setLocation({8, 47});
+    camera()->setDistance(300'000);
+    framesFor(0.05);
+    camera()->setDistance(100'000);
+    EXPECT_TRUE(framesUntil([&] { return differingPixels(picture(), fresh) < 50; }));
+    picture().keepAs("after the ride");
 }
 
 TEST_F(HostInterface, AStartBringsBackTheRouteInUseUnasked) {

@@ -190,7 +190,6 @@ protected:
         }
         resetSwitches();
         camera()->setDistance(homeDistance);
-        settle();
     }
 
     /// A source whose thread hangs would go unnoticed while its cache has the view.
