@@ -73,6 +73,10 @@ public:
                              double endRadius, double startBearing, double endBearing, bool clockwise, double tolerance,
                              GeodeticMethod method = GeodeticMethod::GreatCircle);
 
+    /// An area of one ring.
+    static MultiPolygonsT<CartesianGeoPointT<double>>* circleAround(const CartesianGeoPointT<double>& centre,
+                                                                    double radius, double tolerance);
+
     /// The area within a distance of a line, to the metre. A ring is taken as the line along it. Empty for a distance
     /// that isn't above 0 and below a quarter of the Earth.
     static MultiPolygonsT<CartesianGeoPointT<double>>* offsetPolygon(BasePolygonT<CartesianGeoPointT<double>>* line,

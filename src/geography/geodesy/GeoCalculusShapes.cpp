@@ -93,6 +93,16 @@ void GeoCalculus::appendArcGeo(BasePolygonT<BaseGeoPoint>* target, const BaseGeo
     });
 }
 
+MultiPolygonsT<Vector>* GeoCalculus::circleAround(const Vector& centre, double radius, double tolerance) {
+    auto* ring = make<VectorPolygon>();
+    appendArc(ring, centre, radius, radius, 0, 359.999, true, tolerance);
+    ring->removeLastPoints(1);
+    ring->closeRing();
+    auto* area = make<MultiPolygonsT<Vector>>();
+    area->addObject(ring);
+    return area;
+}
+
 MultiPolygonsT<Vector>* GeoCalculus::offsetPolygon(VectorPolygon* line, double distance, BufferStyle style) {
     auto* const areas = make<MultiPolygonsT<Vector>>();
     constexpr double widest = 90 * metresPerDegree;  // the plane has no more room

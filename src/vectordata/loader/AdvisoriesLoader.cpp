@@ -3,9 +3,9 @@
 #include "aeronautics/briefing/PrivateNotamsDatabase.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
+#include "geography/geodesy/GeoCalculus.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/styledShapes.h"
-#include "vectordata/tileclient/areaShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VectorEnginePointData.h"
@@ -73,7 +73,7 @@ void AdvisoriesLoader::addActivity(BaseDictionary* row, TileCubic* tile, BaseDic
     BaseAutoreleaseInstance pool;
     const VEVector3d centre = BaseGeoPoint::fromDictionary(row).toCartesian();
     BaseArray* circle = database_->isRadiusEnabled()
-                            ? circleAround(centre, PrivateNotamsDatabase::radiusOf(row), circleTolerance)
+                            ? GeoCalculus::circleAround(centre, PrivateNotamsDatabase::radiusOf(row), circleTolerance)
                             : nullptr;
     BaseBuffer* feature = featureOf(row);
 

@@ -17,6 +17,7 @@
 #include "core/values/BaseBuffer.h"
 #include "core/values/UnitText.h"
 #include "core/values/unitKind.h"
+#include "geography/geodesy/GeoCalculus.h"
 
 namespace {
 
@@ -210,5 +211,5 @@ AreaShape* VDCacheAreasSettings::polygonsOfArea(BaseDictionary* area) {
     const double radius = area->doubleForKey("radius"_S);
     if (points->pointCount() == 0 || !(radius > 0)) return pool.keep(make<AreaShape>());
     if (area->intForKey("type"_S) == kAreaTypeRoute) return pool.keep(corridorAlong(points, radius));
-    return pool.keep(circleAround(points->pointAt(0), radius, tolerance));
+    return pool.keep(GeoCalculus::circleAround(points->pointAt(0), radius, tolerance));
 }

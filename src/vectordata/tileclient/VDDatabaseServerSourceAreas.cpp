@@ -8,6 +8,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/text/Format.h"
 #include "core/values/BaseDate.h"
+#include "geography/geodesy/GeoCalculus.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
@@ -132,7 +133,7 @@ void VDDatabaseServerSource::updateUserLocationArea() {
     BaseString* place = formatted("%.2f,%.2f", aircraft_.latitude, aircraft_.longitude);
     if (objectsAreEqual(tasks_.seedOf(aircraftArea), place)) return;
     updateArea(aircraftArea, place,
-               tileIdsCovering(circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)),
+               tileIdsCovering(GeoCalculus::circleAround(aircraft_.toCartesian(), aircraftRadius, aircraftTolerance)),
                mayFollowAircraft(), Priority::kCurrentPositionDownload, tasks_.newAreaContext(aircraftArea, place));
 }
 

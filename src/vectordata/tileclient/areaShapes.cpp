@@ -51,16 +51,6 @@ UnitVectorPolygon* unitVectorsOf(BasePolygonT<BaseGeoPoint>* positions) {
     return vectors;
 }
 
-AreaShape* circleAround(const CartesianGeoPointT<double>& centre, double radius, double tolerance) {
-    auto* ring = make<UnitVectorPolygon>();
-    GeoCalculus::appendArc(ring, centre, radius, radius, 0, 359.999, true, tolerance);
-    ring->removeLastPoints(1);
-    ring->closeRing();
-    auto* shape = make<AreaShape>();
-    shape->addObject(ring);
-    return shape;
-}
-
 AreaShape* corridorAlong(UnitVectorPolygon* line, double halfWidth) {
     return GeoCalculus::offsetPolygon(line, halfWidth, BufferStyle::Round);
 }

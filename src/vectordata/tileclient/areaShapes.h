@@ -14,7 +14,6 @@ using AreaShape = MultiPolygonsT<CartesianGeoPointT<double>>;
 constexpr double routeHalfWidth = 50'000;
 
 UnitVectorPolygon* unitVectorsOf(BasePolygonT<BaseGeoPoint>* positions);
-AreaShape* circleAround(const CartesianGeoPointT<double>& centre, double radius, double tolerance);
 AreaShape* corridorAlong(UnitVectorPolygon* line, double halfWidth);
 
 // Tiles that are too deep for a set are left out.

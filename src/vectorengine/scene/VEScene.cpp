@@ -1,7 +1,6 @@
 #include "vectorengine/scene/VEScene.h"
 
 #include "core/geometry/Angles.h"
-#include "core/threads/mainThread.h"
 #include "core/values/BaseNumber.h"
 #include "vectorengine/gpu/VEStyledPolysIDHash.h"
 

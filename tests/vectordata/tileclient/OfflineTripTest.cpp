@@ -1,4 +1,5 @@
 #include "ServedWorld.h"
+#include "geography/geodesy/GeoCalculus.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ protected:
                 ++counts[content.substr(0, content.find(':'))];
             }
         };
-        count(circleAround(zurich.toCartesian(), 50'000, 100));
+        count(GeoCalculus::circleAround(zurich.toCartesian(), 50'000, 100));
         count(corridorAlong(unitVectorsOf(route->getWaypointsPolygon()), routeHalfWidth));
         return counts;
     }

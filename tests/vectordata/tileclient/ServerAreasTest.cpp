@@ -58,8 +58,8 @@ TEST(AreaTiles, CoverEveryPointOfAnAreaAndLittleElse) {
     // A corner of the cube, a pole, the 180th meridian.
     for (const BaseGeoPoint centre : {BaseGeoPoint{45, 35.26}, {0, 90}, {180, -17}}) {
         BaseAutoreleaseInstance pool;
-        auto* tiles =
-            VDDatabaseServerSource::tilesCoveringPolygons(circleAround(centre.toCartesian(), radius, 10), level);
+        auto* tiles = VDDatabaseServerSource::tilesCoveringPolygons(
+            GeoCalculus::circleAround(centre.toCartesian(), radius, 10), level);
         for (int i = 0; i < 400; ++i) {
             BaseGeoPoint inside;
             GeoCalculus::directGeodetic(centre, radius * 0.999 * std::sqrt(i / 399.0), i * 137.5, &inside);

@@ -10,7 +10,6 @@
 #include "vectordata/loader/styledShapes.h"
 #include "vectordata/loader/tables/TableReader.h"
 #include "vectordata/sources/damagedTiles.h"
-#include "vectordata/tileclient/areaShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/tileSearch.h"
 #include "vectordataengine/messages/VectorXyz.h"
@@ -108,7 +107,7 @@ Polygons* markedAsArea(Polygons* polygons, int64_t rowId, std::span<const long l
 Polygons* circleForTile(const CubicGeoPointT<double>& centre, double radius, const TileCubic* tile) {
     if (std::isnan(centre.u) || radius > 180 * metresPerDegree) throwException("Circle is not on the globe"_S);
     const double tolerance = std::max(0.2 * metresPerDegree * 90 / std::ldexp(1024, tile->lod), radius / 10'000);
-    return circleAround(centre.toCartesian(), radius, tolerance);
+    return GeoCalculus::circleAround(centre.toCartesian(), radius, tolerance);
 }
 
 /// Its rows are a `VectorTile::Feature`, which may also be a point or a circle, or a `VectorXyz::Feature`.
