@@ -16,7 +16,8 @@ mkdir -p "$cache"
 exec 9>"$made.lock"
 flock 9
 if [ ! -d "$made" ]; then
-    find "$cache" -maxdepth 1 -name 'data-*' -mtime +30 -exec rm -rf {} +
+    # What no checkout has used for a day goes.
+    find "$cache" -maxdepth 1 -name 'data-*' -mtime +0 -exec rm -rf {} +
     work=$(mktemp -d "$made.XXXX")
     trap 'rm -rf "$work"' EXIT
     echo "Building the data maker"

@@ -125,7 +125,7 @@ private:
         if (BaseString::countOfByte(className, '.')) ensureStyledMessagesRegistered();
         auto* styles = make<StyleList>(StyleCompiler(className).readStyles(tables), className, callbacks_);
         warnOfMissingLayers(styles, name);
-        if (name->isEqual(Aero::Airspace::className)) warnOfUndrawnAirspaces(styles->matcher());
+        if (name->isEqual("Aero.Airspace"_S)) warnOfUndrawnAirspaces(styles->matcher());
         return styles;
     }
 
