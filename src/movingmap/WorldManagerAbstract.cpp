@@ -60,22 +60,21 @@ WorldManagerAbstract::~WorldManagerAbstract() = default;
 
 void WorldManagerAbstract::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
     BaseDictionary* data = orEmpty(castToBaseDictionary(info));
-    const std::string_view message = name->view();
-    if (message == "vtxtUpd")
+    if (name->isEqual("vtxtUpd"_S))
         vehicleUpdated(data);
-    else if (message == "ogl_wm_pan_and_zoom")
+    else if (name->isEqual("ogl_wm_pan_and_zoom"_S))
         panAndZoom(data);
-    else if (message == "map_view_pan_to_waypoint")
+    else if (name->isEqual("map_view_pan_to_waypoint"_S))
         panTo(BaseGeoPoint::fromDictionaryKeys(data, "waypoint_longitude"_S, "waypoint_latitude"_S));
-    else if (message == "map_view_pan_to_location")
+    else if (name->isEqual("map_view_pan_to_location"_S))
         panTo(BaseGeoPoint::fromDictionary(data));
-    else if (message == "APP_DID_ENTER_BG")
+    else if (name->isEqual("APP_DID_ENTER_BG"_S))
         saveStateAndVehicle();
-    else if (message == "APP_WILL_ENTER_FG")
+    else if (name->isEqual("APP_WILL_ENTER_FG"_S))
         restoreState();
-    else if (message == "GPS_AVAILABLE")
+    else if (name->isEqual("GPS_AVAILABLE"_S))
         gpsAccuracyChanged();
-    else if (message == "cloudEnvironmentHasChanged")
+    else if (name->isEqual("cloudEnvironmentHasChanged"_S))
         significantChange();
 }
 

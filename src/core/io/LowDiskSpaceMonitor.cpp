@@ -3,7 +3,7 @@
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
-#include "core/notifications/NotificationCenter.h"
+#include "core/notifications/userMessages.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/text/BaseLocalizationManager.h"
@@ -15,13 +15,11 @@ constexpr double secondsBetweenMeasurements = 10;
 constexpr uint8_t timerId = 0;
 
 void showOrWithdrawAlert(bool shows) {
+    constexpr BaseString* id = "kNoMoreDiskSpace"_S;
     if (shows)
-        NotificationCenter::notify(
-            "PostMessageNotification"_S,
-            Dict("id"_S, "kNoMoreDiskSpace", "msg"_S, localizedText("kNoMoreDiskSpace"_S), "detail"_S,
-                 localizedText("kNoMoreDiskSpaceDetail"_S), "gfx"_S, "alertInfo", "rank"_S, 1000));
+        postUserMessage(id, localizedText(id), localizedText("kNoMoreDiskSpaceDetail"_S), 1000);
     else
-        NotificationCenter::notify("DiscardMessageNotification"_S, Dict("id"_S, "kNoMoreDiskSpace"));
+        discardUserMessage(id);
 }
 
 }  // namespace
