@@ -45,5 +45,5 @@ void BaseConnectivityManager::setConnectivityState(bool isInternetAvailable, boo
     if (!hasNewInternet && !hasNewBroadband && !hasNewGSM) return;
     logDebug("New connectivity state: internet %s, broadband %s, GSM download %s", isInternetAvailable,
              isBroadbandAvailable, isGSMDownloadAllowed);
-    NotificationCenter::notifyOnMainThread("base_connectivity_state_changed"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::connectivityChanged, nullptr, this);
 }

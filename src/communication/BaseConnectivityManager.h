@@ -4,7 +4,12 @@
 
 #include "core/objects/BaseAutoreleaseInstance.h"
 
-/// What the host says of the network connection. A change is posted as "base_connectivity_state_changed" on the main
+namespace notification {
+/// On the main thread. The sender is the manager.
+inline constexpr BaseString* connectivityChanged = "base_connectivity_state_changed"_S;
+}  // namespace notification
+
+/// What the host says of the network connection. A change is posted as `notification::connectivityChanged` on the main
 /// thread. Any thread may ask and set.
 class BaseConnectivityManager final : public Object<"BaseConnectivityManager"> {
 public:

@@ -49,7 +49,7 @@ Queue* Queue::sharedDownloadQueue(BaseString* documentPath) {
 BaseCurlDownloadQueue::BaseCurlDownloadQueue() {
     request_->setDelegate(this);
     NotificationCenter::subscribe(this, "QUEUE_DOWNLOAD_NEXT"_S, [this](NotificationMessage&) { downloadNext(); });
-    NotificationCenter::subscribe(this, "base_connectivity_state_changed"_S, &Queue::connectivityChanged);
+    NotificationCenter::subscribe(this, notification::connectivityChanged, &Queue::connectivityChanged);
 }
 
 BaseCurlDownloadQueue::~BaseCurlDownloadQueue() {
@@ -106,7 +106,7 @@ void Queue::saveOrder() {
 }
 
 void Queue::announceOrder() {
-    NotificationCenter::notifyOnMainThread("DOWNLOAD_STATE_DID_CHANGE"_S, Dict("QUEUE_INDEX"_S, -1), this);
+    NotificationCenter::notifyOnMainThread(notification::downloadStateChanged, Dict("QUEUE_INDEX"_S, -1), this);
 }
 
 int32_t Queue::indexOf(RequestedItem* item) { return static_cast<int32_t>(items_->indexOfObject(item)); }
@@ -207,7 +207,7 @@ void Queue::connectivityChanged(NotificationMessage&) {
 void Queue::requestProgress(RequestedItem* item, int64_t bytesCompleted, int64_t bytesTotal) {
     item->bytesCompleted = bytesCompleted;
     item->bytesTotal = bytesTotal;
-    NotificationCenter::notify("DOWNLOAD_PROGRESS_DID_CHANGE"_S,
+    NotificationCenter::notify(notification::downloadProgressed,
                                Dict("BYTES_COMPLETED"_S, bytesCompleted, "BYTES_TOTAL"_S, bytesTotal, "QUEUE_INDEX"_S,
                                     indexOf(item), "DOWNLOAD_ITEM_KEY"_S, item->localPath));
 }
@@ -216,7 +216,7 @@ void Queue::requestStateChanged(RequestedItem* item) {
     const int32_t index = indexOf(item);
     auto* data = Dict("QUEUE_INDEX"_S, index, "DOWNLOAD_STATE"_S, item->state.load());
     if (index != -1) data->setObjectForKey(item->localPath, "DOWNLOAD_ITEM_KEY"_S);
-    NotificationCenter::notifyOnMainThread("DOWNLOAD_STATE_DID_CHANGE"_S, data, this);
+    NotificationCenter::notifyOnMainThread(notification::downloadStateChanged, data, this);
 }
 
 void Queue::requestFinished(RequestedItem* item, RequestError error) {
@@ -227,9 +227,9 @@ void Queue::requestFinished(RequestedItem* item, RequestError error) {
         const bool isPackage = information->containsKey("CORVANE_PACKAGE_ITEM_KEY"_S);
         auto* data =
             Dict("QUEUE_INDEX"_S, indexOf(item), "DOWNLOAD_ITEM_KEY"_S, item->localPath, "cloudGroup"_S, group);
-        BaseString* name = group       ? "CLOUD_ITEM_DOWNLOADED"_S
-                           : isPackage ? "CORVANE_PACKAGE_FILE_DOWNLOADED"_S
-                                       : "DOWNLOAD_COMPLETE"_S;
+        BaseString* name = group       ? notification::cloudItemDownloaded
+                           : isPackage ? notification::packageFileDownloaded
+                                       : notification::downloadComplete;
         NotificationCenter::notify(name, data);
         if (group || isPackage) removeItem(item);
     } else if (error == RequestErrorAborted) {

@@ -3,10 +3,23 @@
 #include "communication/BaseCurlHttpRequest.h"
 #include "core/formats/BaseDocument.h"
 
+namespace notification {
+/// "QUEUE_INDEX", "DOWNLOAD_STATE" and "DOWNLOAD_ITEM_KEY", the local path; the index alone, as -1, for a new order.
+inline constexpr BaseString* downloadStateChanged = "DOWNLOAD_STATE_DID_CHANGE"_S;
+/// "BYTES_COMPLETED", "BYTES_TOTAL", "QUEUE_INDEX", "DOWNLOAD_ITEM_KEY".
+inline constexpr BaseString* downloadProgressed = "DOWNLOAD_PROGRESS_DID_CHANGE"_S;
+/// A file is complete: "QUEUE_INDEX", "DOWNLOAD_ITEM_KEY" and, if it has one, its "cloudGroup".
+inline constexpr BaseString* downloadComplete = "DOWNLOAD_COMPLETE"_S;
+/// Instead of that for a file of a cloud group; without data when a whole group is up to date.
+inline constexpr BaseString* cloudItemDownloaded = "CLOUD_ITEM_DOWNLOADED"_S;
+/// Instead of that for a file of a content package.
+inline constexpr BaseString* packageFileDownloaded = "CORVANE_PACKAGE_FILE_DOWNLOADED"_S;
+}  // namespace notification
+
 /// Downloads files one after the other while the connection allows it, and remembers what is left to do.
 ///
-/// Changes are posted as "DOWNLOAD_STATE_DID_CHANGE", "DOWNLOAD_PROGRESS_DID_CHANGE" and, for a file that is complete,
-/// "DOWNLOAD_COMPLETE". Belongs to the main thread; any other may ask what is in it.
+/// Changes are posted as `notification::downloadStateChanged`, `notification::downloadProgressed` and, for a file that
+/// is complete, `notification::downloadComplete`. Belongs to the main thread; any other may ask what is in it.
 class BaseCurlDownloadQueue final : public Object<"BaseCurlDownloadQueue", BaseDocument>,
                                     public BaseCurlHttpRequestDelegate {
 public:

@@ -405,8 +405,8 @@ void BaseCurlHttpRequest::signalStop() {
 void BaseCurlHttpRequest::announceState(RequestState state) {
     BaseAutoreleaseInstance pool;
     const bool hasStarted = state == RequestStateStarting || state == RequestStateRunning;
-    NotificationCenter::notifyOnMainThread(
-        hasStarted ? "DOWNLOAD_STARTED_NOTIFICATION"_S : "DOWNLOAD_FINISHED_NOTIFICATION"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(hasStarted ? notification::transferStarted : notification::transferFinished,
+                                           nullptr, this);
     tellDelegate("REQUEST_STATE_DID_CHANGE"_S, Dict("REQUEST_STATE"_S, state));
 }
 

@@ -8,6 +8,13 @@
 #include "core/threads/BaseThread.h"
 #include "core/values/BaseMutableBuffer.h"
 
+namespace notification {
+/// On the main thread. The sender is the request.
+inline constexpr BaseString* transferStarted = "DOWNLOAD_STARTED_NOTIFICATION"_S;
+/// Likewise, however it ended.
+inline constexpr BaseString* transferFinished = "DOWNLOAD_FINISHED_NOTIFICATION"_S;
+}  // namespace notification
+
 /// Hears of a download on the main thread.
 class BaseCurlHttpRequestDelegate {
 public:

@@ -23,8 +23,8 @@ struct ServicesDetector::Callbacks {
         const auto hostPort = static_cast<uint16_t>((port & 0xFF) << 8 | port >> 8);
         if (platform::resolveHost(host, hostPort).addresses.empty()) return;
         auto* service = static_cast<BaseDictionary*>(context);
-        service->setObjectForKey(str(host), "mdns_host"_S);
-        service->setObjectForKey(hostPort, "mdns_port"_S);
+        service->setObjectForKey(str(host), networkServiceKey::host);
+        service->setObjectForKey(hostPort, networkServiceKey::port);
     }
 };
 
@@ -75,12 +75,13 @@ void ServicesDetector::threadMethod() {
 void ServicesDetector::addService(uint32_t interface, const char* name, const char* domain) {
     constexpr double longestResolve = 5;  // seconds; an instance that has gone never answers
     MDnsWrapper* client = MDnsWrapper::sharedMDNSWrapper();
-    auto* service = Dict("mdns_service_name"_S, name);
+    auto* service = Dict(networkServiceKey::name, name);
     MDnsWrapper::Service resolving = nullptr;
     if (client->DNSServiceResolve(&resolving, 0, interface, name, serviceType_->utf8(), domain, &Callbacks::resolved,
                                   service))
         return;
-    const bool isResolved = serve(resolving, longestResolve, [=] { return service->containsKey("mdns_host"_S); });
+    const bool isResolved =
+        serve(resolving, longestResolve, [=] { return service->containsKey(networkServiceKey::host); });
     client->DNSServiceRefDeallocate(resolving);
     if (!isResolved) return;
     {
@@ -107,7 +108,7 @@ void ServicesDetector::removeService(BaseString* name) {
 }
 
 void ServicesDetector::announce() {
-    NotificationCenter::notifyOnMainThread("MDNS_SERVICES_LIST_CHANGED"_S,
+    NotificationCenter::notifyOnMainThread(notification::networkServicesChanged,
                                            Dict("type"_S, serviceType_, "services"_S, getServices()), this);
 }
 

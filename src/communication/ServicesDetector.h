@@ -6,10 +6,21 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/threads/BaseThread.h"
 
+namespace networkServiceKey {
+inline constexpr BaseString* name = "mdns_service_name"_S;
+inline constexpr BaseString* host = "mdns_host"_S;
+inline constexpr BaseString* port = "mdns_port"_S;
+}  // namespace networkServiceKey
+
+namespace notification {
+/// On the main thread: the "type" that is looked for, and the "services" found. The sender is the detector.
+inline constexpr BaseString* networkServicesChanged = "MDNS_SERVICES_LIST_CHANGED"_S;
+}  // namespace notification
+
 /// Finds the services of one type on the local network and keeps a list of them, on a thread of its own.
 ///
 /// A service is a dictionary with "mdns_service_name", "mdns_host" and "mdns_port". Each change is posted on the main
-/// thread as "MDNS_SERVICES_LIST_CHANGED" with the "type" and the "services".
+/// thread as `notification::networkServicesChanged` with the "type" and the "services".
 class ServicesDetector final : public Object<"ServicesDetector">, public BaseThread {
 public:
     explicit ServicesDetector(BaseString* serviceType) : serviceType_(serviceType) {}

@@ -8,6 +8,7 @@
 #include "core/settings/ConfigurationManager.h"
 #include "movingmap/MapSourceAbstract.h"
 #include "movingmap/OGLWorldManager.h"
+#include "vectordata/sources/MapChoices.h"
 #include "vectordata/sources/mapPackages.h"
 
 namespace {
@@ -26,7 +27,7 @@ std::ptrdiff_t placeAmong(const std::vector<std::string>& entries, BaseObject* i
 }
 
 void postListChanged(BaseObject* sender) {
-    NotificationCenter::notifyOnMainThread("map_list_changed"_S, nullptr, sender);
+    NotificationCenter::notifyOnMainThread(notification::mapListChanged, nullptr, sender);
 }
 
 }  // namespace
@@ -34,10 +35,9 @@ void postListChanged(BaseObject* sender) {
 MapSettings* MapSettings::sharedSettings() { return sharedInstance<MapSettings>(); }
 
 MapSettings::MapSettings() {
-    NotificationCenter::subscribe(this, "MAP_MANAGER_NEW_MAP_AVAILABLE"_S, &MapSettings::newMapAvailable,
-                                  NotifyMainThread);
+    NotificationCenter::subscribe(this, notification::mapInstalled, &MapSettings::newMapAvailable, NotifyMainThread);
     NotificationCenter::subscribe(
-        this, "MAP_MANAGER_RELOAD_MAPS"_S, [this](NotificationMessage&) { reload(true); }, NotifyMainThread);
+        this, notification::mapReloadRequested, [this](NotificationMessage&) { reload(true); }, NotifyMainThread);
 
     const bool rotatesManually = ConfigurationManager::sharedInstance()->getBoolValue("manual_rotation"_S);
     OGLWorldManager::sharedManager();

@@ -3,11 +3,16 @@
 #include "core/containers/BaseArray.h"
 #include "vectordata/sources/MapChoices.h"
 
+namespace notification {
+/// On the main thread.
+inline constexpr BaseString* mapListChanged = "map_list_changed"_S;
+}  // namespace notification
+
 class MapSourceAbstract;
 class NotificationMessage;
 
 /// The raster maps in the user's maps folder, in the user's order and each active or not, for peers to list and switch.
-/// Tells of changes with "map_list_changed".
+/// Tells of changes with `notification::mapListChanged`.
 ///
 /// The list is read when it is first needed, and before each change it takes in what others have chosen since, so that
 /// nothing is saved over choices that it has never seen. Shared; belongs to the main thread.

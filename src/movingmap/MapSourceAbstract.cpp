@@ -74,17 +74,17 @@ bool MapSourceAbstract::isEqualTyped(BaseObject* other) {
 
 // Metadata
 
-BaseDictionary* MapSourceAbstract::metadata() { return Dict("human_readable_name"_S, name()); }
+BaseDictionary* MapSourceAbstract::metadata() { return Dict(mapPackageKey::name, name()); }
 
 bool MapSourceAbstract::loadMetadata() {
     BaseDictionary* values = orEmpty(metadata());
     bounds_ = {mapPackages::cornerBounds(values), mapPackages::boundingBox(values, "max_bounding_box"_S),
-               mapPackages::boundingBox(values, "min_bounding_box"_S)};
+               mapPackages::boundingBox(values, mapPackageKey::bounds)};
     tarsivexDirs_ = values->intForKey("tarsivex_dirs"_S, 1);
 
     constexpr int32_t levelNeverServed = 128;
-    lods_ = values->containsKey("lods"_S) ? Array() : nullptr;
-    for (auto* level : values->itemsForKey<BaseNumber>("lods"_S))
+    lods_ = values->containsKey(mapPackageKey::levels) ? Array() : nullptr;
+    for (auto* level : values->itemsForKey<BaseNumber>(mapPackageKey::levels))
         if (level->intValue() != levelNeverServed) lods_->addObject(level);
     if (lods_) lods_->sortAscending();
     return std::any_of(bounds_.begin(), bounds_.end(), [](const BaseGeoRect& rect) { return rect.isValid(); });

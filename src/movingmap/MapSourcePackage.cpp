@@ -4,6 +4,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileAbstract.h"
 #include "vectordata/sources/mapPackages.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 MapSourcePackage::MapSourcePackage() : Object(false) {}
 
@@ -20,7 +21,7 @@ BaseDictionary* MapSourcePackage::metadata() { return package_->metadata(); }
 
 BaseString* MapSourcePackage::displayName() { return mapPackages::nameOf(metadata()); }
 
-BaseString* MapSourcePackage::uniqueId() { return metadata()->stringForKey("package_unique_id"_S); }
+BaseString* MapSourcePackage::uniqueId() { return metadata()->stringForKey(metadataKey::packageId); }
 
 BaseBuffer* MapSourcePackage::tileData(TileAbstract* tile, BaseString* extension) {
     return package_->contentsOfFile(tile->path(tarsivexDirs(), extension), true);

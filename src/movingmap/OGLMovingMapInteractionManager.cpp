@@ -1,6 +1,7 @@
 #include "movingmap/OGLMovingMapInteractionManager.h"
 
 #include "core/notifications/NotificationCenter.h"
+#include "geography/waypointKeys.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ BaseDictionary* locationsOf(const BasePointT<double>& pixel, const BaseGeoPoint&
 void dropRepeatedRouteWaypoints(BaseDictionary* content) {
     if (!content->containsKey("waypoints"_S) || !content->containsKey("routeWaypoints"_S)) return;
     const auto idOf = [](BaseObject* entry) {
-        return orEmpty(castToBaseDictionary(entry))->objectForKey("waypoint_id"_S);
+        return orEmpty(castToBaseDictionary(entry))->objectForKey(waypointKey::identifier);
     };
     BaseArray* waypointIds = Array();
     for (auto* waypoint : *content->arrayForKey("waypoints"_S)) waypointIds->addObject(idOf(waypoint));
@@ -35,10 +36,10 @@ void OGLMovingMapInteractionManager::handleClick(const BasePointT<double>& pixel
         if (kind == points) dropRepeatedRouteWaypoints(content);
         BaseDictionary* data = locationsOf(pixel, point);
         data->setObjectForKey(content, "payload"_S);
-        return NotificationCenter::notify("kInteractiveContentClickedNotification"_S, data, this);
+        return NotificationCenter::notify(notification::mapClicked, data, this);
     }
 }
 
 void OGLMovingMapInteractionManager::longPress(const BasePointT<double>& pixel, const BaseGeoPoint& point) {
-    NotificationCenter::notify("kLongPressNotification"_S, locationsOf(pixel, point), this);
+    NotificationCenter::notify(notification::mapLongPressed, locationsOf(pixel, point), this);
 }

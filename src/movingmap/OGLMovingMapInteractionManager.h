@@ -4,6 +4,13 @@
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/geometry/BasePointT.h"
 
+namespace notification {
+/// "pixelLocation", "geographicLocation", and what lies there as "payload". The sender of both is the manager.
+inline constexpr BaseString* mapClicked = "kInteractiveContentClickedNotification"_S;
+/// The two locations.
+inline constexpr BaseString* mapLongPressed = "kLongPressNotification"_S;
+}  // namespace notification
+
 /// Knows what lies under a click, for one kind of content or several.
 class InteractiveContentProvider : public BaseObject {
 public:
@@ -22,9 +29,9 @@ public:
     static constexpr BaseString* points = "kInteractiveContentTypePoints"_S;
     static constexpr BaseString* polygons = "kInteractiveContentTypePolygons"_S;
 
-    /// Posts "kInteractiveContentClickedNotification" with all that the first of those kinds has there, if any has.
+    /// Posts `notification::mapClicked` with all that the first of those kinds has there, if any has.
     virtual void handleClick(const BasePointT<double>& pixel, const BaseGeoPoint& point);
-    /// Posts "kLongPressNotification".
+    /// Posts `notification::mapLongPressed`.
     void longPress(const BasePointT<double>& pixel, const BaseGeoPoint& point);
 
     /// An array of `InteractiveContentProvider`s under each kind.

@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include "aeronautics/routes/routeNotifications.h"
+#include "aeronautics/vehicleKeys.h"
+#include "core/io/CloudFoldersManager.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/BaseAffineTransform.h"
 #include "core/values/BaseScreen.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "geography/waypointKeys.h"
 #include "movingmap/LocationFile.h"
 #include "sensors/filters/GlobalTimeRefreshFilters.h"
 #include "sensors/vehicle/Vehicle.h"
@@ -49,8 +53,9 @@ WorldManagerAbstract::WorldManagerAbstract()
     postMode();
     NotificationCenter::subscribeLambdaToNames(
         this,
-        {"vtxtUpd"_S, "ogl_wm_pan_and_zoom"_S, "map_view_pan_to_waypoint"_S, "map_view_pan_to_location"_S,
-         "APP_DID_ENTER_BG"_S, "APP_WILL_ENTER_FG"_S, "cloudEnvironmentHasChanged"_S, "GPS_AVAILABLE"_S},
+        {notification::vehicleMoved, notification::panAndZoom, notification::panToWaypoint, notification::panToLocation,
+         notification::enteredBackground, notification::enteringForeground, notification::cloudEnvironmentChanged,
+         notification::positionAccuracyChanged},
         nullptr, NotifyMainThread);
     WorldManagerAbstract::restoreState();
     restoreVehicleLocation();
@@ -60,21 +65,21 @@ WorldManagerAbstract::~WorldManagerAbstract() = default;
 
 void WorldManagerAbstract::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
     BaseDictionary* data = orEmpty(castToBaseDictionary(info));
-    if (name->isEqual("vtxtUpd"_S))
+    if (name->isEqual(notification::vehicleMoved))
         vehicleUpdated(data);
-    else if (name->isEqual("ogl_wm_pan_and_zoom"_S))
+    else if (name->isEqual(notification::panAndZoom))
         panAndZoom(data);
-    else if (name->isEqual("map_view_pan_to_waypoint"_S))
-        panTo(BaseGeoPoint::fromDictionaryKeys(data, "waypoint_longitude"_S, "waypoint_latitude"_S));
-    else if (name->isEqual("map_view_pan_to_location"_S))
+    else if (name->isEqual(notification::panToWaypoint))
+        panTo(BaseGeoPoint::fromDictionaryKeys(data, waypointKey::longitude, waypointKey::latitude));
+    else if (name->isEqual(notification::panToLocation))
         panTo(BaseGeoPoint::fromDictionary(data));
-    else if (name->isEqual("APP_DID_ENTER_BG"_S))
+    else if (name->isEqual(notification::enteredBackground))
         saveStateAndVehicle();
-    else if (name->isEqual("APP_WILL_ENTER_FG"_S))
+    else if (name->isEqual(notification::enteringForeground))
         restoreState();
-    else if (name->isEqual("GPS_AVAILABLE"_S))
+    else if (name->isEqual(notification::positionAccuracyChanged))
         gpsAccuracyChanged();
-    else if (name->isEqual("cloudEnvironmentHasChanged"_S))
+    else if (name->isEqual(notification::cloudEnvironmentChanged))
         significantChange();
 }
 
@@ -142,14 +147,14 @@ void WorldManagerAbstract::setScale(double scale) {
     scale = clampScale(scale);
     if (std::exchange(scale_, scale) == scale) return;
     significantChange();
-    NotificationCenter::notify("OGL_WORLD_ZOOMED_SIGNIFICANTLY"_S, nullptr, this);
+    NotificationCenter::notify(notification::worldZoomed, nullptr, this);
     zoomedSignificantly();
 }
 
 void WorldManagerAbstract::significantChange() {
     lastSignificant_ = {centre_, rotation_, altitude_, speed_};
-    if (!isZooming_) NotificationCenter::notify("ogl_world_manager_visual_area_changed"_S, nullptr, this);
-    NotificationCenter::notify("OGL_WORLD_MOVED_SIGNIFICANTLY"_S, nullptr, this);
+    if (!isZooming_) NotificationCenter::notify(notification::visibleAreaChanged, nullptr, this);
+    NotificationCenter::notify(notification::worldMoved, nullptr, this);
     movedSignificantly();
 }
 
@@ -232,8 +237,8 @@ void WorldManagerAbstract::resetWorldMode() {
 }
 
 void WorldManagerAbstract::postMode() {
-    BaseString* const names[] = {"map_view_panned_mode_free"_S, "map_view_panned_mode_vehicle_north"_S,
-                                 "map_view_panned_mode_vehicle"_S};
+    BaseString* const names[] = {notification::freeModeEntered, notification::northUpModeEntered,
+                                 notification::courseUpModeEntered};
     NotificationCenter::notify(names[static_cast<std::size_t>(mode_)]);
 }
 
@@ -242,14 +247,15 @@ void WorldManagerAbstract::postMode() {
 void WorldManagerAbstract::vehicleUpdated(BaseDictionary* values) {
     constexpr double significantClimb = 10, significantAcceleration = 0.33, leastWay = 5;
     if (!GlobalTimeRefreshFilters::shared()->shouldRefresh("kMapRefreshThresholdFilter"_S)) return;
-    refreshGPSAccuracy(values->doubleForKey("lha_m"_S, NAN), values->doubleForKey("lva_m"_S, NAN));
-    altitude_ = values->doubleForKey("alt_m"_S);
+    refreshGPSAccuracy(values->doubleForKey(vehicleKey::horizontalAccuracy, NAN),
+                       values->doubleForKey(vehicleKey::verticalAccuracy, NAN));
+    altitude_ = values->doubleForKey(vehicleKey::smoothAltitude);
     if (std::abs(altitude_ - lastSignificant_.altitude) > significantClimb) significantChange();
-    speed_ = values->doubleForKey("spd_mps"_S);
+    speed_ = values->doubleForKey(vehicleKey::smoothSpeed);
     if (std::abs(speed_ - lastSignificant_.speed) > significantAcceleration) significantChange();
-    setCourse(values->doubleForKey("crs_deg"_S));
+    setCourse(values->doubleForKey(vehicleKey::smoothCourse));
 
-    const auto position = BaseGeoPoint::fromDictionaryKeys(values, "llo_wgs"_S, "lla_wgs"_S);
+    const auto position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
     if (!position.isValid()) return;
     if (settings()->getBoolValue("persistVehicleData"_S)) vehicleFile_->note(position);
     if (GeoCalculus::distanceBetween(vehiclePosition_, position) <= leastWay) return;

@@ -3,6 +3,31 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BasePolygonT.h"
 
+namespace notification {
+/// The sender of the first three is the manager.
+inline constexpr BaseString* visibleAreaChanged = "ogl_world_manager_visual_area_changed"_S;
+/// Follows that, and comes while the map zooms too.
+inline constexpr BaseString* worldMoved = "OGL_WORLD_MOVED_SIGNIFICANTLY"_S;
+inline constexpr BaseString* worldZoomed = "OGL_WORLD_ZOOMED_SIGNIFICANTLY"_S;
+/// The map stays where the user has moved it.
+inline constexpr BaseString* freeModeEntered = "map_view_panned_mode_free"_S;
+/// It follows the vehicle, north up.
+inline constexpr BaseString* northUpModeEntered = "map_view_panned_mode_vehicle_north"_S;
+/// It follows the vehicle, course up.
+inline constexpr BaseString* courseUpModeEntered = "map_view_panned_mode_vehicle"_S;
+/// The host wants an area in view: "area_min_long", "area_min_lat", "area_max_long", "area_max_lat", for a display of
+/// "display_w" by "display_h" pixels.
+inline constexpr BaseString* panAndZoom = "ogl_wm_pan_and_zoom"_S;
+/// The host wants this point in the middle.
+inline constexpr BaseString* panToLocation = "map_view_pan_to_location"_S;
+/// The host is no longer seen.
+inline constexpr BaseString* enteredBackground = "APP_DID_ENTER_BG"_S;
+/// It will be seen again.
+inline constexpr BaseString* enteringForeground = "APP_WILL_ENTER_FG"_S;
+/// The host has got or lost good positions.
+inline constexpr BaseString* positionAccuracyChanged = "GPS_AVAILABLE"_S;
+}  // namespace notification
+
 class LocationFile;
 
 /// The state of a flat map view: its centre, rotation and scale, and whether it follows the own vehicle. It hears of

@@ -59,7 +59,7 @@ BaseString* SensorAdapter::getStringStatus() const {
 void SensorAdapter::setStatus(Status status) {
     if (status_.exchange(status) == status) return;
     statusChanged(status);
-    NotificationCenter::notifyOnMainThread("vsrcChd"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::sensorStatusChanged, nullptr, this);
 }
 
 bool SensorAdapter::writePendingGroup(SensorGroup group, Vehicle* vehicle) {

@@ -4,6 +4,11 @@
 
 #include "sensors/vehicle/vehicleValues.h"
 
+namespace notification {
+/// On the main thread from an adapter; from the vehicle when it follows another manager. Either is the sender.
+inline constexpr BaseString* sensorStatusChanged = "vsrcChd"_S;
+}  // namespace notification
+
 class Vehicle;
 
 /// One source of the own aircraft's values: a device, the link to a simulator, a recorded flight. The host brings them.
@@ -40,7 +45,7 @@ public:
 
     Status getStatus() const { return status_; }
     BaseString* getStringStatus() const;
-    /// Posts "vsrcChd" on the main thread when that is a change.
+    /// Posts `notification::sensorStatusChanged` on the main thread when that is a change.
     void setStatus(Status status);
 
     /// Whether the adapter is connected and serves the group, with news or without.

@@ -6,6 +6,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
 #include "core/values/BaseDate.h"
+#include "sensors/SensorAdapter.h"
 #include "sensors/vehicle/Vehicle.h"
 
 namespace {
@@ -33,7 +34,7 @@ void SensorsManagerAbstract::start() {
         BaseTimer::startTimer(
             updateInterval, this, [this] { runUpdatePass(); }, updateTimer);
     }
-    NotificationCenter::notifyOnMainThread("SENSORS_MANAGER_DID_START"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::sensorsStarted, nullptr, this);
 }
 
 void SensorsManagerAbstract::startAdapters() {
@@ -44,7 +45,7 @@ void SensorsManagerAbstract::startAdapters() {
 void SensorsManagerAbstract::stop() {
     BaseAutoreleaseInstance pool;
     if (stopUpdates())
-        NotificationCenter::notifyOnMainThread("SENSORS_MANAGER_DID_STOP"_S, nullptr, this);
+        NotificationCenter::notifyOnMainThread(notification::sensorsStopped, nullptr, this);
     else
         logWarning("Attempt to stop a sensor manager that was not started...");
     for (const auto& adapter : adapters) adapter->stop();
@@ -57,11 +58,12 @@ bool SensorsManagerAbstract::stopUpdates() {
 }
 
 void SensorsManagerAbstract::stopOnStatusChange(std::function<bool()> isOver) {
-    NotificationCenter::subscribe(this, "vsrcChd"_S, [this, isOver = std::move(isOver)](NotificationMessage& message) {
-        const bool isOurs =
-            std::ranges::count(adapters, message.sender<SensorAdapter>(), &Retained<SensorAdapter>::get) > 0;
-        if (isOurs && isRunning() && isOver()) stop();
-    });
+    NotificationCenter::subscribe(
+        this, notification::sensorStatusChanged, [this, isOver = std::move(isOver)](NotificationMessage& message) {
+            const bool isOurs =
+                std::ranges::count(adapters, message.sender<SensorAdapter>(), &Retained<SensorAdapter>::get) > 0;
+            if (isOurs && isRunning() && isOver()) stop();
+        });
 }
 
 void SensorsManagerAbstract::runUpdatePass() {

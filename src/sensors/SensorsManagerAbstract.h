@@ -7,12 +7,19 @@
 #include "core/threads/BaseLockableCollection.h"
 #include "sensors/SensorAdapter.h"
 
+namespace notification {
+/// Both come on the main thread, with the manager as sender.
+inline constexpr BaseString* sensorsStarted = "SENSORS_MANAGER_DID_START"_S;
+inline constexpr BaseString* sensorsStopped = "SENSORS_MANAGER_DID_STOP"_S;
+}  // namespace notification
+
 using SensorAdapters = std::vector<Retained<SensorAdapter>>;
 
 /// Runs the adapters of one sensor mode: 15 times a second it has them write into the vehicle, and has the vehicle tell
 /// its receivers. That happens on a timer's thread, under the manager's lock.
 ///
-/// Any thread may start and stop it, which is posted as "SENSORS_MANAGER_DID_START" and "SENSORS_MANAGER_DID_STOP".
+/// Any thread may start and stop it, which is posted as `notification::sensorsStarted` and
+/// `notification::sensorsStopped`.
 class SensorsManagerAbstract : public Object<"SensorsManagerAbstract">, protected BaseLockableCollection {
 public:
     /// Not kept alive. Null stops the manager.

@@ -11,6 +11,7 @@
 #include "geography/magnetism/MagneticDeclinationManager.h"
 #include "sensors/SensorsManagers.h"
 #include "sensors/events/GPSEventsController.h"
+#include "sensors/sensorSettings.h"
 #include "sensors/vehicle/Vehicle2UI.h"
 
 using Mode = SensorManagerMode;
@@ -44,8 +45,8 @@ SensorsModeManager::SensorsModeManager(BaseArray* objects)
     GPSEventsController::sharedInstance();
     for (BaseObject* object : *orEmpty(objects)) adopt(object);
     std::ranges::stable_sort(adapters_, {}, [](const auto& adapter) { return adapter->priority(); });
-    NotificationCenter::subscribeLambda(this, "DEBUG_MODE_ENABLED"_S, {});
-    setMode(Mode{settings()->getIntValue("SensorsMode2"_S)});
+    NotificationCenter::subscribeLambda(this, notification::debugModeEnabled, {});
+    setMode(Mode{settings()->getIntValue(setting::sensorsMode)});
     constexpr double checkInterval = 10;  // seconds
     BaseTimer::startTimer(checkInterval, this, [this] { checkStandstill(); });
 }
@@ -91,10 +92,10 @@ void SensorsModeManager::setMode(Mode mode, bool storeAsDefault, BaseDictionary*
     SensorsManagerAbstract* manager = managerFor(mode, orEmpty(data));
     manager_ = manager;
     mode_ = mode;
-    if (storeAsDefault) settings()->setValue("SensorsMode2"_S, mode);
+    if (storeAsDefault) settings()->setValue(setting::sensorsMode, mode);
     vehicle_->setSensorsManager(manager);
     if (manager && manager == manager_) manager->start();  // unless who heard of it has chosen yet another mode
-    NotificationCenter::notifyOnMainThread("kSensorsManagerDidChangeMode"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::sensorsModeChanged, nullptr, this);
 }
 
 SensorsManagerAbstract* SensorsModeManager::managerFor(Mode mode, BaseDictionary* data) {
@@ -122,14 +123,14 @@ void SensorsModeManager::checkStandstill() {
     if (now - lastMovement_ <= patience) return;
     logWarning("No movement detected and timeout value elapsed, stopping location updates");
     lastMovement_ = now;
-    NotificationCenter::notify("StopLocationUpdates"_S);
+    NotificationCenter::notify(notification::locationsNotNeeded);
 }
 
 // The simulator of debug mode
 
 void SensorsModeManager::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
-    if (objectsAreEqual(name, "DEBUG_MODE_ENABLED"_S)) enterDebugMode();
-    if (objectsAreEqual(name, "MDNS_SERVICES_LIST_CHANGED"_S) && info)
+    if (objectsAreEqual(name, notification::debugModeEnabled)) enterDebugMode();
+    if (objectsAreEqual(name, notification::networkServicesChanged) && info)
         chooseSimulator(castToBaseArray(info->valueForKey("services"_S)));
 }
 
@@ -138,7 +139,7 @@ void SensorsModeManager::enterDebugMode() {
         const Lock lock = scopedLock();
         if (!detector_) {
             detector_ = makeRetained<ServicesDetector>("_vsk_js_bridge._tcp"_S);
-            NotificationCenter::subscribeLambda(this, "MDNS_SERVICES_LIST_CHANGED"_S, {});
+            NotificationCenter::subscribeLambda(this, notification::networkServicesChanged, {});
             detector_->startDetection();
         }
         chooseSimulator(detector_->getServices());
@@ -151,7 +152,7 @@ void SensorsModeManager::chooseSimulator(BaseArray* services) {
     if (hasSimulator_ || !detector_) return;
     BaseString* remembered = settings()->getStringValue("xplane.host"_S);
     for (auto* service : ItemsOf<BaseDictionary>(services)) {
-        BaseString* host = service->stringForKey("mdns_host"_S);
+        BaseString* host = service->stringForKey(networkServiceKey::host);
         if (remembered && !objectsAreEqual(host, remembered)) continue;
         settings()->setValue("xplane.host"_S, host);
         return connectTo(service);
@@ -160,11 +161,11 @@ void SensorsModeManager::chooseSimulator(BaseArray* services) {
 }
 
 void SensorsModeManager::connectTo(BaseDictionary* listed) {
-    BaseDictionary* service = detector_->serviceWithName(listed->stringForKey("mdns_service_name"_S));
+    BaseDictionary* service = detector_->serviceWithName(listed->stringForKey(networkServiceKey::name));
     if (!service) return;
     hasSimulator_ = true;
-    BaseString* host = service->stringForKey("mdns_host"_S);
-    const auto port = static_cast<uint16_t>(service->intForKey("mdns_port"_S));
+    BaseString* host = service->stringForKey(networkServiceKey::host);
+    const auto port = static_cast<uint16_t>(service->intForKey(networkServiceKey::port));
     settings()->setValue("xplane_v2_host"_S, host);
     settings()->setValue("xplane_v2_port"_S, port);
     setMode(Mode::Simulation, false, Dict("host"_S, host, "port"_S, port));

@@ -2,6 +2,15 @@
 
 #include "sensors/SensorsManagerAbstract.h"
 
+namespace notification {
+/// On the main thread. The sender is the manager.
+inline constexpr BaseString* sensorsModeChanged = "kSensorsManagerDidChangeMode"_S;
+/// To a host in the background: the vehicle has stood for ten minutes.
+inline constexpr BaseString* locationsNotNeeded = "StopLocationUpdates"_S;
+/// The host wants simulators in the network to be found and followed.
+inline constexpr BaseString* debugModeEnabled = "DEBUG_MODE_ENABLED"_S;
+}  // namespace notification
+
 class ServicesDetector;
 class Vehicle2UI;
 
@@ -22,15 +31,17 @@ public:
     explicit SensorsModeManager(BaseArray* objects = nullptr);
     ~SensorsModeManager() override;
 
-    /// Clears the vehicle's values, and posts "kSensorsManagerDidChangeMode". A replay finds its "flight" or "path" in
-    /// the data. An unknown mode starts the current manager again. The current mode goes on, unless it gets new data.
+    /// Clears the vehicle's values, and posts `notification::sensorsModeChanged`. A replay finds its "flight" or "path"
+    /// in the data. An unknown mode starts the current manager again. The current mode goes on, unless it gets new
+    /// data.
     void setMode(SensorManagerMode mode, bool storeAsDefault = false, BaseDictionary* data = nullptr);
     SensorManagerMode getMode() const { return mode_; }
 
     BaseArray* getAllSensors() const;  ///< in the order of their priority
     SensorAdapter* getSensorByShortID(BaseString* shortID) const;
 
-    /// For a host that is in the background, ten minutes without movement are posted as "StopLocationUpdates".
+    /// For a host that is in the background, ten minutes without movement are posted as
+    /// `notification::locationsNotNeeded`.
     void setInBackground(bool isInBackground) { isInBackground_ = isInBackground; }
     /// A timer calls it every ten seconds.
     void checkStandstill();

@@ -3,6 +3,11 @@
 #include "core/objects/WeakRefObject.h"
 #include "vectormovingmap/VMMInputListener.h"
 
+namespace notification {
+/// The theme has other colours for the elevation chart.
+inline constexpr BaseString* elevationChartStyleChanged = "elevationChartStyleChanged"_S;
+}  // namespace notification
+
 class OGLLayerView;
 class VectorMovingMapController;
 class VEScene;

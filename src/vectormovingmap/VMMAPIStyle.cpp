@@ -62,7 +62,7 @@ void applyElevationChart(Style* sky) {
     };
     OGLTheme::sharedInstance()->setElevationBackgroundColor(color("color"_S));
     OGLTheme::sharedInstance()->setElevationBackgroundColor2(color("color2"_S));
-    NotificationCenter::notify("elevationChartStyleChanged"_S);
+    NotificationCenter::notify(notification::elevationChartStyleChanged);
 }
 
 }  // namespace
@@ -77,7 +77,7 @@ void VMMAPI::followStyle() {
                                     "TerrainShader"_S, "TerrainAwareness"_S, "ElevationChart"_S, "StyledLinesAnim"_S})
             sheet->stylesForClass(section);
     };
-    NotificationCenter::subscribeLambda(this, "kMsgVectorMapStyleReloaded"_S, makeSections, NotifySync);
+    NotificationCenter::subscribeLambda(this, notification::mapStyleReloaded, makeSections, NotifySync);
 }
 
 void VMMAPI::applyStyle() {

@@ -1,10 +1,12 @@
 #include "vectormovingmap/VectorMovingMapController.h"
 
+#include "aeronautics/vehicleKeys.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/onMainThread.h"
 #include "core/values/BaseScreen.h"
 #include "graphics/layers/OGLLayerView.h"
 #include "sensors/vehicle/Vehicle.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/scene/VEScene.h"
 #include "vectormovingmap/VMMAPI.h"
 #include "vectormovingmap/VectorMovingMapDebugFeatures.h"
@@ -20,7 +22,7 @@ namespace {
 /// not set to the day's pressure can be hundreds of metres too high.
 float cautiousAltitude() {
     Vehicle* aircraft = Vehicle::shared();
-    return static_cast<float>(std::fmin(aircraft->getAltitude(), aircraft->value("lal_m"_S)));
+    return static_cast<float>(std::fmin(aircraft->getAltitude(), aircraft->value(vehicleKey::altitude)));
 }
 
 bool hasAnythingToDraw(BaseDictionary* result) {
@@ -41,7 +43,7 @@ VectorMovingMapController::VectorMovingMapController(Host* mapLayer, VMMAPI* api
     content_->styleReloaded();
     // Later sheets wait for the first result that is drawn by them, so that nothing changes before.
     NotificationCenter::subscribeLambda(
-        this, "kMsgVectorMapStyleReloaded"_S,
+        this, notification::mapStyleReloaded,
         [this](NotificationMessage&) {
             if (lastTakeOverTime_ <= 0) applyStyle();
         },

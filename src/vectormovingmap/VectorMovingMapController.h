@@ -8,6 +8,12 @@
 #include "vectormovingmap/VMMInputListener.h"
 #include "vectormovingmap/VectorMovingMapComponent.h"
 
+namespace notification {
+/// The sender of both is the controller.
+inline constexpr BaseString* userInteractionStarted = "kVectorMovingMapUserInteractionStarted"_S;
+inline constexpr BaseString* userInteractionEnded = "kVectorMovingMapUserInteractionEnded"_S;
+}  // namespace notification
+
 class BaseColor;
 class SceneContent;
 class VectorMovingMapDataBackgroundLoader;

@@ -88,13 +88,13 @@ void Controller::beginUserInteraction(VEVector2 point) {
     camera_->beginGesture(point);
     isUserInteracting_ = true;
     broadcast(&Listener::userInteractionStarted);
-    NotificationCenter::notify("kVectorMovingMapUserInteractionStarted"_S, nullptr, this);
+    NotificationCenter::notify(notification::userInteractionStarted, nullptr, this);
 }
 
 void Controller::endUserInteraction() {
     if (!std::exchange(isUserInteracting_, false)) return;
     broadcast(&Listener::userInteractionEnded);
-    NotificationCenter::notify("kVectorMovingMapUserInteractionEnded"_S, nullptr, this);
+    NotificationCenter::notify(notification::userInteractionEnded, nullptr, this);
     if (!camera_->isCoasting()) return;
     broadcast(&Listener::cameraCoastingAfterInteraction);
     awaitCameraRest_ = true;

@@ -5,6 +5,7 @@
 #include "core/text/Format.h"
 #include "core/values/BaseColor.h"
 #include "core/values/BaseScreen.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectordataengine/styles/mapType.h"
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
 #include "vectorengine/debug/VEConsole.h"
@@ -37,7 +38,7 @@ DebugFeatures::~VectorMovingMapDebugFeatures() = default;
 void DebugFeatures::nextBackgroundMode() {
     backgroundMode_ = (backgroundMode_ + 1) % 3;
     mapType::set(backgroundMode_ == 2 ? mapType::Satellite : mapType::Default);
-    ConfigurationManager::sharedInstance()->setValue("darkMode"_S, backgroundMode_ == 1);
+    ConfigurationManager::sharedInstance()->setValue(setting::darkMode, backgroundMode_ == 1);
 }
 
 void DebugFeatures::toggleTestLines() {

@@ -4,6 +4,7 @@
 #include "addon/cloud/OrbelkCloudController.h"
 #include "addon/cloud/OrbelkCloudDataPackageUpdater.h"
 #include "addon/services/OrbelkServicesController.h"
+#include "communication/BaseCurlDownloadQueue.h"
 #include "core/settings/BaseDeviceIdentifier.h"
 
 using testing::Contains;
@@ -88,8 +89,8 @@ protected:
     /// What a host does with an updater.
     void apply(OrbelkCloudDataPackageUpdater* updater) {
         const auto isOver = std::make_shared<bool>(false);
-        hear("kDownloadedDataPackage"_S, [=](NotificationMessage&) { *isOver = true; });
-        NotificationCenter::subscribeLambda(retain(updater), "CLOUD_ITEM_DOWNLOADED"_S, {});
+        hear(notification::cloudPackageInstalled, [=](NotificationMessage&) { *isOver = true; });
+        NotificationCenter::subscribeLambda(retain(updater), notification::cloudItemDownloaded, {});
         updater->removals->removeAllObjectsCalling(
             [](BaseObject* item) { BaseFile::deleteFile(cast<OrbelkCloudDataItem>(item)->getLocalPath()); });
         for (BaseString* url : *updater->downloads->allKeysAsStrings())
@@ -128,7 +129,7 @@ TEST_F(Cloud, FromLoginOverAGroupsPackageToLogout) {
     ASSERT_TRUE(updater);
     EXPECT_EQ(updater->pendingChangesCount(), 5);
     Retained<BaseString> toUnpack;
-    hear("kDataPackageProcessProfiles"_S, [&](NotificationMessage& message) {
+    hear(notification::cloudProfilesArrived, [&](NotificationMessage& message) {
         toUnpack = message.data->arrayForKey("profilesToUnpack"_S)->stringAtIndex(0);
     });
     apply(updater);
@@ -144,8 +145,8 @@ TEST_F(Cloud, FromLoginOverAGroupsPackageToLogout) {
     EXPECT_EQ(cloud->updaterForGroup("club"_S, true, false, false)->pendingChangesCount(), 0);
 
     bool hasHeard = false;
-    hear("kLoggedOutFromServices"_S, [&](NotificationMessage&) { hasHeard = true; });
-    NotificationCenter::notify("OV_Request_logout"_S);
+    hear(notification::loggedOut, [&](NotificationMessage&) { hasHeard = true; });
+    NotificationCenter::notify(notification::logoutRequested);
     EXPECT_TRUE(hasHeard);
     EXPECT_FALSE(services->login()) << "all credentials are forgotten";
     EXPECT_EQ(services->getState(), State::NoCredentials);
@@ -202,7 +203,7 @@ TEST_F(Cloud, LoginsThatFailEndInTheirState) {
 
 TEST_F(Cloud, ALoginCountsOnceTheHostHasAnnouncedIt) {
     int announcements = 0;
-    hear("kLoggedInToServices"_S, [&](NotificationMessage&) { ++announcements; });
+    hear(notification::loggedIn, [&](NotificationMessage&) { ++announcements; });
     ASSERT_TRUE(logIn());
     EXPECT_FALSE(services->isLoggedIn(false));
     services->setState(State::Announced);
@@ -304,7 +305,7 @@ TEST_F(Cloud, AnUpdateEndsWhenAnotherPilotLogsIn) {
     publish(Dict("routes"_S, Array(entry("ada.rte", "hers"))));
     ASSERT_TRUE(logIn());
     const Retained updater = cloud->updaterForGroup("club"_S, true, false, true);
-    NotificationCenter::subscribeLambda(retain(updater.get()), "CLOUD_ITEM_DOWNLOADED"_S, {});
+    NotificationCenter::subscribeLambda(retain(updater.get()), notification::cloudItemDownloaded, {});
     publish(Dict());
     answer("/cloud/getCloudSession",
            R"({"result": "ok", "sessionid": "secret-bob", "userid": 8, "groups": [{"id": 3, "name": "club"}]})");
@@ -312,7 +313,7 @@ TEST_F(Cloud, AnUpdateEndsWhenAnotherPilotLogsIn) {
     const std::size_t reports = requests("/cloud/setMemberDataPackage").size();
 
     bool hasArrived = false;
-    hear("CLOUD_ITEM_DOWNLOADED"_S, [&](NotificationMessage&) { hasArrived = true; });
+    hear(notification::cloudItemDownloaded, [&](NotificationMessage&) { hasArrived = true; });
     queue->addDownloadRequest(server.url("/files/hers"), "hers"_S, str(md5("hers")), Dict("cloudGroup"_S, "club"_S));
     ASSERT_TRUE(runsUntil([&] { return hasArrived; }));
     EXPECT_EQ(contentOf("routes/.cloud/8-club/ada.rte") + contentOf("routes/.cloud/7-club/ada.rte"),

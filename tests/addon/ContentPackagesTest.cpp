@@ -5,6 +5,7 @@
 #include "addon/packages/BaseInstalledAddon.h"
 #include "addon/packages/BaseStoreCatalog.h"
 #include "addon/packages/BaseUserInstalledAddonManager.h"
+#include "communication/BaseCurlDownloadQueue.h"
 #include "core/remote/BaseRPC.h"
 
 using enum InstalledResourceState;
@@ -45,7 +46,7 @@ protected:
 
     /// What a host does with a finished download.
     void installDownloadsInto(BaseInstalledAddon* addon) {
-        hear("DOWNLOAD_COMPLETE"_S, [=, this](NotificationMessage& message) {
+        hear(notification::downloadComplete, [=, this](NotificationMessage& message) {
             const int32_t position = message.data->intForKey("QUEUE_INDEX"_S);
             RequestedItem* item = queue->queueItemAtPosition(position);
             BaseString* path = str(folder.path(item->localPath->lastPathComponent()->view()));
@@ -73,7 +74,7 @@ TEST_F(ContentPackages, AreListedDownloadedUpdatedAndRemoved) {
     installDownloadsInto(addon);
     std::vector<std::string> heard;
     for (BaseString* name :
-         {"BUNDLE_DID_UPDATE_RESOURCES"_S, "BUNDLE_WILL_REMOVE_RESOURCES"_S, "BUNDLE_DID_REMOVE_RESOURCES"_S})
+         {notification::packageStateChanged, notification::packageFilesWillGo, notification::packageFilesGone})
         hear(name, [&](NotificationMessage& message) { heard.emplace_back(message.name->view().substr(7, 8)); });
     EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
     ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
@@ -160,7 +161,7 @@ TEST_F(ContentPackages, ARemovalThatEndsHalfWayLeavesNothingThatPassesForInstall
     ASSERT_EQ(addon->getStateForResource("half.all"_S), Installed);
 
     struct Killed {};
-    hear("BUNDLE_WILL_REMOVE_RESOURCES"_S, [&](NotificationMessage&) {
+    hear(notification::packageFilesWillGo, [&](NotificationMessage&) {
         BaseFile::deleteFile(str(folder.path("one")));
         throw Killed();
     });
@@ -280,7 +281,7 @@ TEST_F(ContentPackages, ARefreshRenewsThePartsTooButForgetsNothingWithoutANetwor
     EXPECT_EQ(addon->getDescription()->utf8(), text);
 
     std::vector<std::string> updated;
-    hear("BUNDLE_DID_UPDATE_RESOURCES"_S,
+    hear(notification::packageStateChanged,
          [&](NotificationMessage& message) { updated.emplace_back(message.data->stringForKey("key"_S)->view()); });
     offer("whole.a", {{"east", "E2"}, {"west", "W"}});
     answer("/catalog/de/getBundlesForKeys", R"([{"key": "whole", "bundles": [{"key": "whole.a"}]}])");

@@ -13,7 +13,7 @@ TEST(BaseConnectivityManager, FollowsTheUsersPermissionAndTellsOfChangesAlone) {
     settings->setValue("enable3GDownload"_S, true);
     const auto bound = makeRetained<BaseConnectivityManager>(true), free = makeRetained<BaseConnectivityManager>(false);
     int changes = 0;
-    NotificationCenter::subscribe(bound.get(), "base_connectivity_state_changed"_S,
+    NotificationCenter::subscribe(bound.get(), notification::connectivityChanged,
                                   [&](NotificationMessage& message) { changes += message.sender() == bound; });
 
     EXPECT_FALSE(bound->isDownloadAllowed()) << "there is no internet yet";

@@ -21,7 +21,8 @@ protected:
         temporaryBefore = StoragePaths::temporaryDirectory();
         StoragePaths::setPathForKey(str(folder.path()), "sp_path_key_temp"_S);
         connect(true);
-        for (BaseString* name : {"DOWNLOAD_COMPLETE"_S, "CLOUD_ITEM_DOWNLOADED"_S, "CORVANE_PACKAGE_FILE_DOWNLOADED"_S})
+        for (BaseString* name :
+             {notification::downloadComplete, notification::cloudItemDownloaded, notification::packageFileDownloaded})
             NotificationCenter::subscribe(listener.get(), name, [this](NotificationMessage& message) {
                 completed.push_back(message.name->utf8());
             });

@@ -12,11 +12,12 @@ TEST(ServicesDetector, TellsOfServicesThatComeAndGoAndWaitsForNoneThatIsSilent) 
     setMainThread();
     std::vector<std::string> lists;
     const auto listener = makeRetained<BaseDictionary>();
-    NotificationCenter::subscribe(listener.get(), "MDNS_SERVICES_LIST_CHANGED"_S, [&](NotificationMessage& message) {
-        lists.push_back(BaseObject::toString(message.data->arrayForKey("services"_S),
-                                             describe::JSON | describe::Compact | describe::SortKeys)
-                            ->utf8());
-    });
+    NotificationCenter::subscribe(
+        listener.get(), notification::networkServicesChanged, [&](NotificationMessage& message) {
+            lists.push_back(BaseObject::toString(message.data->arrayForKey("services"_S),
+                                                 describe::JSON | describe::Compact | describe::SortKeys)
+                                ->utf8());
+        });
 
     const auto detector = makeRetained<ServicesDetector>("_test._tcp"_S);
     ASSERT_TRUE(detector->startDetection());

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "aeronautics/routes/routeNotifications.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/Heard.h"
 #include "fixtures/HostedMap.h"
@@ -200,7 +201,7 @@ TEST_F(HostInterface, AStartBringsBackTheRouteInUseUnasked) {
         RouteManager::sharedCurrentRoute()->addWaypointDictionary(point.dictionary());
     RoutesFolder::endManager();
 
-    auto* restored = make<Heard>("route_manager_use_route"_S);
+    auto* restored = make<Heard>(notification::routeTaken);
     start();
     EXPECT_EQ(restored->all->count(), 1u);
     ASSERT_NE(RouteManager::sharedCurrentRoute(), nullptr);

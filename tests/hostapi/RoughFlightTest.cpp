@@ -4,8 +4,12 @@
 #include <future>
 #include <random>
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/routes/routeGeodesy.h"
+#include "aeronautics/vehicleKeys.h"
 #include "core/containers/describeItems.h"
+#include "core/containers/memoryWarning.h"
+#include "core/io/CloudFoldersManager.h"
 #include "core/remote/HandedOutReferences.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/MapOfTheSampleWorld.h"
@@ -14,8 +18,12 @@
 #include "fixtures/processUsage.h"
 #include "fixtures/routes.h"
 #include "platform/clock.h"
+#include "vectordata/contentSettings.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/gpu/VETexture.h"
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
+#include "vectormovingmap/loading/DataSourceSetup.h"
 
 namespace {
 
@@ -39,20 +47,20 @@ struct Switch {
 };
 const Switch switches[] = {
     {"map.maptype"_S, {1, 2}},
-    {"darkMode"_S, {0, 1}},
+    {setting::darkMode, {0, 1}},
 
     {"terrainAwareness"_S, {0, 1}},
-    {"notamsOnMap"_S, {1, 0}},
-    {"advisoryOnMap"_S, {1, 0}},
+    {setting::notamsOnMap, {1, 0}},
+    {setting::advisoriesOnMap, {1, 0}},
     {"show_tile_status"_S, {0, 1}},
 
-    {"kShowBuiltinWpts"_S, {1, 0}},
-    {"pavedRunwayOnly"_S, {0, 1}},
-    {"runwaysFilter"_S, {0, 5}},
-    {"filteredMask"_S, {0x1FCDE, 0x0F, 0x5555}},
+    {setting::builtInWaypointsShown, {1, 0}},
+    {setting::onlyPavedRunways, {0, 1}},
+    {setting::shortestRunway, {0, 5}},
+    {setting::shownWaypointTypes, {0x1FCDE, 0x0F, 0x5555}},
     {"disableAirspacesOnMap"_S, {0, 1}},
-    {"zonesFilteredMask"_S, {0x32BF001E, 0xFF, -1}},
-    {"zonesAlt"_S, {15000, 5000, -1000}},
+    {setting::shownAirspaceTypes, {0x32BF001E, 0xFF, -1}},
+    {setting::airspacesUpTo, {15000, 5000, -1000}},
     {"airspaceShading"_S, {1, 0}},
 };
 const std::span<const Switch> themes = std::span(switches).first(2), layersAndFilters = std::span(switches).subspan(2),
@@ -101,8 +109,9 @@ private:
         const double shareOfLeg = isPastTurn ? (share - shareAtTurn) / (1 - shareAtTurn) : share / shareAtTurn;
         const double course = initialCourse(from, to);
         const BaseGeoPoint here = moved(from, shareOfLeg * ellipsoidDistance(from, to), course);
-        flight_.device->report(Dict("llo_wgs"_S, here.longitude, "lla_wgs"_S, here.latitude, "lsp_mps"_S, speed,
-                                    "lcr_deg"_S, course, "lal_m"_S, 1000 + 1800 * share, "lha_m"_S, 5));
+        flight_.device->report(Dict(vehicleKey::longitude, here.longitude, vehicleKey::latitude, here.latitude,
+                                    vehicleKey::groundSpeed, speed, vehicleKey::course, course, vehicleKey::altitude,
+                                    1000 + 1800 * share, vehicleKey::horizontalAccuracy, 5));
     }
 
     ScriptedFlight flight_;
@@ -171,8 +180,8 @@ protected:
         background()->forceLoadTiles(nullptr);
         background()->setSourceActive(baseMapLoader());
         resetSwitches();
-        settings.set("notamsOnMap"_S, 0);  // the next poll may be a minute away
-        settings.set("notamsOnMap"_S, 1);
+        settings.set(setting::notamsOnMap, 0);  // the next poll may be a minute away
+        settings.set(setting::notamsOnMap, 1);
         placeMap(wholeWindow);
         framesFor(1.1);  // some file systems count whole seconds
         overfillTheIconCache();
@@ -195,7 +204,7 @@ protected:
     /// A source whose thread hangs would go unnoticed while its cache has the view.
     bool doAllSourcesAnswer() {
         const auto isHeard = std::make_shared<std::atomic<bool>>(false);
-        NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, nullptr, nullptr,
+        NotificationCenter::notify(notification::userAreasChanged, nullptr, nullptr,
                                    [isHeard](uint32_t) { *isHeard = true; });
         return framesUntil([&] { return *isHeard && isDownloaded("#UserLocation"_S); });
     }
@@ -326,9 +335,9 @@ private:
             case 2:
                 return reconnect();
             default:
-                return NotificationCenter::notify(oneOf(
-                    std::array<BaseString*, 3>{"UIApplicationDidReceiveMemoryWarningNotification"_S,
-                                               "cloudFoldersHasChanged"_S, "3D_MANAGER_NEW_PACKAGE_AVAILABLE"_S}));
+                return NotificationCenter::notify(
+                    oneOf(std::array<BaseString*, 3>{notification::memoryWarning, notification::cloudFoldersChanged,
+                                                     notification::satellitePackageInstalled}));
         }
     }
     void showOffRoute() {
@@ -482,7 +491,7 @@ private:
     const Retained<BaseString> privateSheetPath = formatted("%S/map_base_style.lua", StoragePaths::privateDirectory());
     const std::string builtInSheet{
         BaseString::stringWithBuffer(StoragePaths::bufferFromResources("map_base_style.lua"_S))->view()};
-    const Retained<Heard> loadedSheets = makeRetained<Heard>("kMsgVectorMapStyleReloaded"_S);
+    const Retained<Heard> loadedSheets = makeRetained<Heard>(notification::mapStyleReloaded);
     std::string theme = "light";
 };
 

@@ -12,6 +12,7 @@
 #include "movingmap/MapSourceAbstract.h"
 #include "movingmap/OGLWorldManager.h"
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
+#include "vectordata/sources/MapChoices.h"
 
 using testing::ElementsAre;
 
@@ -35,12 +36,12 @@ protected:
         return remoteCall(settings, method, describe::textOf(argument, describe::JSON).c_str());
     }
     static void announce(BaseString* path) {
-        NotificationCenter::notify("MAP_MANAGER_NEW_MAP_AVAILABLE"_S, Dict("path"_S, path));
+        NotificationCenter::notify(notification::mapInstalled, Dict("path"_S, path));
     }
 
     MapsFolder maps;
     MapSettings* const settings = make<MapSettings>();
-    const Retained<Heard> changes = makeRetained<Heard>("map_list_changed"_S);
+    const Retained<Heard> changes = makeRetained<Heard>(notification::mapListChanged);
 };
 
 class MapSources : public testing::Test {
@@ -64,7 +65,7 @@ protected:
 
 TEST_F(InstalledMaps, AReloadListsTheFolderInTheUsersOrderAndSavesNames) {
     MapsFolder::choose({"B", "Gone", maps.path("A.hpk")->utf8()}, {"Gone", maps.path("A.hpk")->utf8()});
-    NotificationCenter::notify("MAP_MANAGER_RELOAD_MAPS"_S);
+    NotificationCenter::notify(notification::mapReloadRequested);
     EXPECT_THAT(list(), ElementsAre("C+", "B", "A+"));
     EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B", "A"));
     EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "A"));

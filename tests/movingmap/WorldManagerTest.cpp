@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "aeronautics/routes/routeNotifications.h"
+#include "aeronautics/vehicleKeys.h"
 #include "core/io/dataFolders.h"
 #include "fixtures/ChangedSettings.h"
 #include "fixtures/Heard.h"
@@ -9,6 +11,7 @@
 #include "movingmap/LocationFile.h"
 #include "movingmap/OGLMovingMapInteractionManager.h"
 #include "movingmap/OGLWorldManager.h"
+#include "movingmap/WorldManagerAbstract.h"
 #include "sensors/filters/GlobalTimeRefreshFilters.h"
 
 using testing::HasSubstr;
@@ -39,10 +42,11 @@ protected:
     /// To this manager alone: others follow the vehicle too.
     void send(BaseString* name, BaseDictionary* data = Dict()) { world->receiveMessage(name, data, nullptr); }
     void flyTo(const BaseGeoPoint& place, double course = 0) {
-        send("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude, "crs_deg"_S, course));
+        send(notification::vehicleMoved, Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude,
+                                              place.latitude, vehicleKey::smoothCourse, course));
     }
     static void panTo(const BaseGeoPoint& place) {
-        NotificationCenter::notify("map_view_pan_to_location"_S, place.toDictionary());
+        NotificationCenter::notify(notification::panToLocation, place.toDictionary());
     }
     static BaseDictionary* areaOf(double west, double south, double east, double north) {
         return Dict("area_min_long"_S, west, "area_min_lat"_S, south, "area_max_long"_S, east, "area_max_lat"_S, north);
@@ -75,7 +79,7 @@ public:
 
 TEST_F(WorldManager, FollowsTheSensorsUntilItIsPannedAwayAndAgainAfterAReset) {
     ScriptedFlight flight;
-    const auto freed = makeRetained<Heard>("map_view_panned_mode_free"_S);
+    const auto freed = makeRetained<Heard>(notification::freeModeEntered);
     flight.arriveAfter(3, {.position = zurich, .speed = 50, .course = 90});
     EXPECT_THAT(world->centre(), IsAt(zurich));
     EXPECT_EQ(world->rotation(), 0);
@@ -86,8 +90,7 @@ TEST_F(WorldManager, FollowsTheSensorsUntilItIsPannedAwayAndAgainAfterAReset) {
     EXPECT_EQ(world->rotation(), 230);
     EXPECT_EQ(world->pixelForGeographicPoint(bern, true), (BasePointT<double>{160, 160}));
 
-    NotificationCenter::notify("map_view_pan_to_waypoint"_S,
-                               Dict("waypoint_longitude"_S, 9, "waypoint_latitude"_S, 45));
+    NotificationCenter::notify(notification::panToWaypoint, Dict("waypoint_longitude"_S, 9, "waypoint_latitude"_S, 45));
     flight.arriveAfter(3, {.position = zurich, .speed = 50, .course = 10});
     EXPECT_THAT(world->centre(), IsAt((BaseGeoPoint{9, 45})));
     EXPECT_EQ(world->rotation(), 230);
@@ -103,7 +106,7 @@ TEST_F(WorldManager, TellsOnlyOfChangesThatShow) {
     beginFreeAt(zurich, 0, 0.1);
     flyTo(zurich);
     world->resetWorldMode();
-    const auto moves = makeRetained<Heard>("OGL_WORLD_MOVED_SIGNIFICANTLY"_S);
+    const auto moves = makeRetained<Heard>(notification::worldMoved);
     flyTo(northOf(zurich, 4), 359.8);
     EXPECT_THAT(world->centre(), IsAt(zurich));
     flyTo(northOf(zurich, 6), 0.1);
@@ -111,9 +114,10 @@ TEST_F(WorldManager, TellsOnlyOfChangesThatShow) {
     EXPECT_EQ(moves->all->count(), 0u) << "less than a pixel, and less than half a degree";
     flyTo(northOf(zurich, 12));
     EXPECT_EQ(moves->all->count(), 1u);
-    for (BaseDictionary* values : {Dict("alt_m"_S, 9, "spd_mps"_S, 0.3), Dict("alt_m"_S, 11, "spd_mps"_S, 0.3),
-                                   Dict("alt_m"_S, 11, "spd_mps"_S, 0.7)})
-        send("vtxtUpd"_S, values);
+    for (BaseDictionary* values : {Dict(vehicleKey::smoothAltitude, 9, vehicleKey::smoothSpeed, 0.3),
+                                   Dict(vehicleKey::smoothAltitude, 11, vehicleKey::smoothSpeed, 0.3),
+                                   Dict(vehicleKey::smoothAltitude, 11, vehicleKey::smoothSpeed, 0.7)})
+        send(notification::vehicleMoved, values);
     EXPECT_EQ(moves->all->count(), 3u);
 
     GlobalTimeRefreshFilters::shared()->setFilter("kMapRefreshThresholdFilter"_S, make<TrackPointsFilter>(1000));
@@ -130,7 +134,8 @@ TEST_F(WorldManager, GradesTheAccuracyOfTheFix) {
     } cases[] = {{40, 60, 4},  {40, 150, 3}, {50, 60, 3}, {40, -1, 3}, {3000, 1, 2},
                  {6000, 1, 1}, {9000, 1, 0}, {-1, 1, 0},  {40, NAN, 0}};
     for (const auto& c : cases) {
-        send("vtxtUpd"_S, Dict("lha_m"_S, c.horizontal, "lva_m"_S, c.vertical));
+        send(notification::vehicleMoved,
+             Dict(vehicleKey::horizontalAccuracy, c.horizontal, vehicleKey::verticalAccuracy, c.vertical));
         EXPECT_EQ(world->gpsAccuracyLevel(), c.level) << c.horizontal << " " << c.vertical;
     }
 }
@@ -157,7 +162,7 @@ TEST_F(WorldManager, ProjectsBothWaysWithTheRotationAtTheTopAndOverTheAntimeridi
 TEST_F(WorldManager, FitsAnAreaIntoTheDisplay) {
     constexpr double kilometre = 1000 / metresPerDegree;
     BaseDictionary* area = areaOf(180 - 50 * kilometre, -25 * kilometre, -180 + 50 * kilometre, 25 * kilometre);
-    NotificationCenter::notify("ogl_wm_pan_and_zoom"_S, area);
+    NotificationCenter::notify(notification::panAndZoom, area);
     EXPECT_EQ(world->scale(), 0.00033);
     EXPECT_EQ(world->mode(), Mode::Free);
     EXPECT_THAT(world->centre(), IsAt((BaseGeoPoint{180, 0})));
@@ -166,17 +171,17 @@ TEST_F(WorldManager, FitsAnAreaIntoTheDisplay) {
     } cases[] = {{320, 480, 0.00288}, {2000, 100, 0.0018}, {NAN, 100, 0.00288}};
     for (const auto& c : cases) {
         area->addEntriesFromDictionary(Dict("display_w"_S, c.width, "display_h"_S, c.height));
-        send("ogl_wm_pan_and_zoom"_S, area);
+        send(notification::panAndZoom, area);
         EXPECT_NEAR(world->scale(), c.scale, 1e-7);
     }
-    send("ogl_wm_pan_and_zoom"_S, areaOf(8, 47, 8, 47));
+    send(notification::panAndZoom, areaOf(8, 47, 8, 47));
     EXPECT_EQ(world->scale(), 0.00033) << "a point in a display of no size";
 }
 
 TEST_F(WorldManager, IgnoresWhatIsNoPlace) {
     flyTo(zurich);
     world->setMode(Mode::TrackUp, false);
-    for (auto* name : {"ogl_wm_pan_and_zoom"_S, "map_view_pan_to_waypoint"_S, "map_view_pan_to_location"_S})
+    for (auto* name : {notification::panAndZoom, notification::panToWaypoint, notification::panToLocation})
         NotificationCenter::notify(name);
     flyTo({NAN, NAN}, NAN);
     for (const char* argument : {"[null]", "[{\"latitude\":3}]", "[{\"latitude\":91,\"longitude\":0}]"})
@@ -205,7 +210,7 @@ TEST_F(WorldManager, AZoomStepSnapsToTheVehicleAndToNorth) {
         settings.set("mapSnapOff"_S, c.snapIsOff);
         beginFreeAt(c.centre, c.rotation, 0.45);
         flyTo(zurich);
-        const auto zooms = makeRetained<Heard>("OGL_WORLD_ZOOMED_SIGNIFICANTLY"_S);
+        const auto zooms = makeRetained<Heard>(notification::worldZoomed);
         world->zoomIn();
         world->zoomIn();
         EXPECT_EQ(world->scale(), 0.5);
@@ -222,7 +227,7 @@ TEST_F(WorldManager, ComesBackAsItWasLeft) {
     panTo(bern);
     world->setRotation(-30);
     world->zoomIn();
-    send("APP_DID_ENTER_BG"_S);
+    send(notification::enteredBackground);
     restart();
     EXPECT_EQ(world->mode(), Mode::Free);
     EXPECT_THAT(world->centre(), IsAt(bern));
@@ -231,7 +236,7 @@ TEST_F(WorldManager, ComesBackAsItWasLeft) {
 
     beginFreeAt({8, 147}, 0, 1e9);
     settings.set("ogl_wm_world_mode"_S, 7);
-    send("APP_WILL_ENTER_FG"_S);
+    send(notification::enteringForeground);
     EXPECT_TRUE(world->centre().isValid());
     EXPECT_EQ(world->mode(), Mode::Free);
     EXPECT_EQ(world->scale(), 10);
@@ -242,15 +247,15 @@ TEST_F(WorldManager, IsWithTheAircraftThatFlewOnInTheBackground) {
     for (auto* persistence : {"persistVehicleData"_S, "initToHomeLocation"_S}) {
         settings.set(persistence, true);
         flight.arriveAfter(3, {.position = zurich, .speed = 50});
-        send("APP_DID_ENTER_BG"_S);
-        Vehicle::shared()->setValue("llo_wgs"_S, bern.longitude);
-        Vehicle::shared()->setValue("lla_wgs"_S, bern.latitude);
-        send("APP_WILL_ENTER_FG"_S);
+        send(notification::enteredBackground);
+        Vehicle::shared()->setValue(vehicleKey::longitude, bern.longitude);
+        Vehicle::shared()->setValue(vehicleKey::latitude, bern.latitude);
+        send(notification::enteringForeground);
         EXPECT_THAT(world->centre(), IsAt(bern));
     }
     panTo(zurich);
-    send("APP_DID_ENTER_BG"_S);
-    send("APP_WILL_ENTER_FG"_S);
+    send(notification::enteredBackground);
+    send(notification::enteringForeground);
     EXPECT_THAT(world->centre(), IsAt(zurich));
 }
 
@@ -267,7 +272,7 @@ TEST_F(WorldManager, BeginsWhereTheVehicleWasOrAtHome) {
     flyTo({8, 48});
     ASSERT_TRUE(eventually([&] { return savedLatitude() == 48; }));
     flyTo(bern);
-    send("APP_DID_ENTER_BG"_S);
+    send(notification::enteredBackground);
     settings.remove("ogl_wm_world_mode"_S);
     restart();
     EXPECT_THAT(world->centre(), IsAt(bern));
@@ -284,7 +289,7 @@ TEST_F(WorldManager, BeginsWhereTheVehicleWasOrAtHome) {
 
 TEST_F(WorldManager, AClickReportsTheFirstKindOfContentUnderItAndEachWaypointOnce) {
     using Interaction = OGLMovingMapInteractionManager;
-    const auto clicks = makeRetained<Heard>("kInteractiveContentClickedNotification"_S);
+    const auto clicks = makeRetained<Heard>(notification::mapClicked);
     const auto provide = [&](BaseString* kind, BaseDictionary* content) {
         auto* provider = make<Provider>(content);
         world->interactionManager->contentProviders->arrayForKey(kind)->addObject(provider);
@@ -314,7 +319,7 @@ TEST_F(WorldManager, AClickReportsTheFirstKindOfContentUnderItAndEachWaypointOnc
 }
 
 TEST_F(WorldManager, ALongPressTellsWhereItIs) {
-    const auto presses = makeRetained<Heard>("kLongPressNotification"_S);
+    const auto presses = makeRetained<Heard>(notification::mapLongPressed);
     flyTo(zurich);
     world->longPressAt({160, 240});
     ASSERT_EQ(presses->all->count(), 1u);

@@ -2,9 +2,11 @@
 #include <gmock/gmock.h>
 
 #include "aeronautics/routes/routeGeodesy.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/ScriptedFlight.h"
 #include "fixtures/routes.h"
+#include "sensors/events/GPSEventsController.h"
 
 namespace {
 
@@ -28,14 +30,13 @@ constexpr double cruiseSpeed = 50, secondsBetweenFixes = 24;
 class FlightFromFileToLog : public testing::Test {
 protected:
     FlightFromFileToLog() {
-        for (BaseString* name :
-             {"kSetFlightBlockOffTime"_S, "kSetFlightTakeOffTime"_S, "LandingDetected"_S, "kSaveFlightToLogBook"_S})
+        for (BaseString* name : {notification::blockOffTimeChanged, notification::takeOffTimeChanged,
+                                 notification::landingDetected, notification::flightComplete})
             NotificationCenter::subscribeLambda(
                 listener, name, [this](NotificationMessage& message) { events.emplace_back(message.name->view()); });
-        NotificationCenter::subscribeLambda(
-            listener, "route_selected_leg_did_change"_S, [this](NotificationMessage& message) {
-                events.push_back("to " + std::string(message.data->stringForKey("waypoint_id"_S)->view()));
-            });
+        NotificationCenter::subscribeLambda(listener, notification::legSelected, [this](NotificationMessage& message) {
+            events.push_back("to " + std::string(message.data->stringForKey("waypoint_id"_S)->view()));
+        });
     }
 
     /// Somebody looks at another flight for a minute, which lands at that place and stays there.

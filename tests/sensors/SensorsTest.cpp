@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "aeronautics/vehicleKeys.h"
 #include "communication/MDnsWrapper.h"
+#include "communication/ServicesDetector.h"
 #include "core/remote/BaseRPC.h"
 #include "core/settings/ConfigurationManager.h"
 #include "fixtures/ChangedSettings.h"
@@ -8,6 +10,9 @@
 #include "fixtures/ScriptedFlight.h"
 #include "geography/magnetism/MagneticDeclinationManager.h"
 #include "sensors/SensorsManagers.h"
+#include "sensors/SensorsModeManager.h"
+#include "sensors/events/GPSEventsController.h"
+#include "sensors/sensorSettings.h"
 #include "sensors/vehicle/Vehicle2UI.h"
 
 using enum SensorManagerMode;
@@ -32,28 +37,31 @@ protected:
 TEST_F(Sensors, TheLocationFallsBackOnTheLastOneAndThenOnTheSettings) {
     EXPECT_FALSE(vehicle->getLocation(false).isValid());
     EXPECT_EQ(vehicle->getLocation(true).latitude,
-              ConfigurationManager::sharedInstance()->getDoubleValue("last_valid_latitude"_S));
-    vehicle->setValue("llo_wgs"_S, 8);
+              ConfigurationManager::sharedInstance()->getDoubleValue(setting::lastLatitude));
+    vehicle->setValue(vehicleKey::longitude, 8);
     for (const double latitude : {90.0, 90.0001, double(NAN)}) {
-        vehicle->setValue("lla_wgs"_S, latitude);
+        vehicle->setValue(vehicleKey::latitude, latitude);
         vehicle->dispatchChanges();
         EXPECT_TRUE(vehicle->getLocation(false).isEqual({8, 90})) << latitude;
     }
 }
 
 TEST_F(Sensors, AirDataCountsWhileItIsFresh) {
-    for (const auto& [key, value] :
-         {std::pair("lal_m"_S, 500), {"lva_m"_S, 8}, {"lsp_mps"_S, 40}, {"pal_hpa"_S, 600}, {"psp_mps"_S, 50}})
+    for (const auto& [key, value] : {std::pair(vehicleKey::altitude, 500),
+                                     {vehicleKey::verticalAccuracy, 8},
+                                     {vehicleKey::groundSpeed, 40},
+                                     {vehicleKey::pressureAltitude, 600},
+                                     {vehicleKey::airspeed, 50}})
         vehicle->setValue(key, value);
     double accuracy = 0;
     EXPECT_EQ(vehicle->getAltitude(&accuracy) + vehicle->getSpeed(), 650);
     EXPECT_EQ(accuracy, 100);
     clock.advance(1);
-    vehicle->setValue("pal_hpa"_S, 620);
-    vehicle->setValue("pca_hpa"_S, 700);
+    vehicle->setValue(vehicleKey::pressureAltitude, 620);
+    vehicle->setValue(vehicleKey::correctedPressureAltitude, 700);
     EXPECT_EQ(vehicle->getAltitude(), 700);
     EXPECT_EQ(vehicle->getVerticalSpeed(), 2) << "from the altitudes";
-    vehicle->setValue("pvs_mps"_S, -3);
+    vehicle->setValue(vehicleKey::airVerticalSpeed, -3);
     EXPECT_EQ(vehicle->getVerticalSpeed(), -3);
     for (const double seconds : {5, -3600}) {
         clock.advance(seconds);
@@ -67,12 +75,13 @@ TEST_F(Sensors, InstrumentsShowTheHeadingUntilTheAircraftRolls) {
     vehicle->addReceiver(display);
     double shown = 0;
     int texts = 0;
-    hear("v2dUpd"_S, [&](NotificationMessage& message) { shown = message.data->doubleForKey("crs_deg"_S); });
-    hear("vtxtUpd"_S, [&](NotificationMessage&) { ++texts; });
-    vehicle->setValue("ahe_deg"_S, 100);
-    vehicle->setValue("lcr_deg"_S, 200);
+    hear(notification::instrumentsChanged,
+         [&](NotificationMessage& message) { shown = message.data->doubleForKey(vehicleKey::smoothCourse); });
+    hear(notification::vehicleMoved, [&](NotificationMessage&) { ++texts; });
+    vehicle->setValue(vehicleKey::heading, 100);
+    vehicle->setValue(vehicleKey::course, 200);
     for (const auto& [speed, direction] : {std::pair(0.5, 100), {0.6, 200}, {0.3, 200}, {0.2, 200}, {0.5, 100}}) {
-        vehicle->setValue("lsp_mps"_S, speed);
+        vehicle->setValue(vehicleKey::groundSpeed, speed);
         vehicle->addChanges(vehicleChange::Location | vehicleChange::Course);
         vehicle->dispatchChanges();
         display->refresh();
@@ -87,8 +96,9 @@ TEST_F(Sensors, InstrumentsShowTheHeadingUntilTheAircraftRolls) {
 
 TEST_F(Sensors, TheNextDeviceTakesOverWithoutTheValuesOfTheLast) {
     auto *first = make<ScriptedAdapter>("first"_S), *second = make<ScriptedAdapter>("second"_S);
-    first->report(Dict("llo_wgs"_S, 8, "lla_wgs"_S, 47.5, "lal_m"_S, 500.5, "lha_m"_S, 5.5));
-    second->report(Dict("llo_wgs"_S, 8, "lla_wgs"_S, 48.5, "lha_m"_S, 5.5));
+    first->report(Dict(vehicleKey::longitude, 8, vehicleKey::latitude, 47.5, vehicleKey::altitude, 500.5,
+                       vehicleKey::horizontalAccuracy, 5.5));
+    second->report(Dict(vehicleKey::longitude, 8, vehicleKey::latitude, 48.5, vehicleKey::horizontalAccuracy, 5.5));
     auto* manager = make<SensorsManagerHardwareDevices>(SensorAdapters{first, second});
     vehicle->setSensorsManager(manager);
     manager->start();
@@ -97,20 +107,20 @@ TEST_F(Sensors, TheNextDeviceTakesOverWithoutTheValuesOfTheLast) {
         return eventually([&] { return name->isEqual(manager->getSources()->objectForKey("vsc_loc"_S)); });
     };
     ASSERT_TRUE(comesFrom("first"_S));
-    EXPECT_EQ(vehicle->value("lla_wgs"_S), 47.5);
+    EXPECT_EQ(vehicle->value(vehicleKey::latitude), 47.5);
 
     first->setStatus(SensorAdapter::NotConnected);
     clock.advance(-3600);
     ASSERT_TRUE(comesFrom("second"_S));
-    EXPECT_EQ(vehicle->value("lla_wgs"_S) + vehicle->value("lha_m"_S), 54);
-    EXPECT_TRUE(std::isnan(vehicle->value("lal_m"_S)));
+    EXPECT_EQ(vehicle->value(vehicleKey::latitude) + vehicle->value(vehicleKey::horizontalAccuracy), 54);
+    EXPECT_TRUE(std::isnan(vehicle->value(vehicleKey::altitude)));
 
     second->setStatus(SensorAdapter::NotConnected);
     clock.advance(4);
     ASSERT_TRUE(comesFrom("n/a"_S));
-    EXPECT_EQ(vehicle->value("lla_wgs"_S), 48.5);
+    EXPECT_EQ(vehicle->value(vehicleKey::latitude), 48.5);
     clock.advance(2);
-    EXPECT_TRUE(eventually([&] { return std::isnan(vehicle->value("lla_wgs"_S)); }));
+    EXPECT_TRUE(eventually([&] { return std::isnan(vehicle->value(vehicleKey::latitude)); }));
     manager->stop();
     manager->stop();
     EXPECT_EQ(log.count("already running") + log.count("was not started"), 2);
@@ -132,27 +142,29 @@ TEST_F(Sensors, TellWhatTheyKnowAlsoWhenTheFirstReceiverHasNoFix) {
         });
     };
     for (const double altitude : {500, 503, 506}) {
-        blind->report(Dict("lha_m"_S, 9999));
-        ASSERT_TRUE(report(seeing, Dict("llo_wgs"_S, 8, "lla_wgs"_S, 47, "lal_m"_S, altitude), SensorGroup::Location));
+        blind->report(Dict(vehicleKey::horizontalAccuracy, 9999));
+        ASSERT_TRUE(report(seeing,
+                           Dict(vehicleKey::longitude, 8, vehicleKey::latitude, 47, vehicleKey::altitude, altitude),
+                           SensorGroup::Location));
         EXPECT_STREQ(manager->getSources()->stringForKey("vsc_loc"_S)->utf8(), "seeing");
     }
     const double climb = vehicle->getVerticalSpeed();
     EXPECT_GT(climb, 2) << "from the altitudes";
-    ASSERT_TRUE(report(blind, Dict("psp_mps"_S, 50), SensorGroup::AirData));
+    ASSERT_TRUE(report(blind, Dict(vehicleKey::airspeed, 50), SensorGroup::AirData));
     EXPECT_EQ(vehicle->getVerticalSpeed(), climb) << "an airspeed tells nothing of it";
-    ASSERT_TRUE(report(blind, Dict("llo_wgs"_S, 9, "lla_wgs"_S, 48), SensorGroup::Location));
-    EXPECT_THAT(vehicle->value("lal_m"_S), testing::IsNan());
+    ASSERT_TRUE(report(blind, Dict(vehicleKey::longitude, 9, vehicleKey::latitude, 48), SensorGroup::Location));
+    EXPECT_THAT(vehicle->value(vehicleKey::altitude), testing::IsNan());
     manager->stop();
 }
 
 TEST_F(Sensors, WhatAnAdapterHeardBeforeItStoppedIsNoNewsAfterwards) {
     auto* adapter = make<ScriptedAdapter>("device"_S);
     adapter->start();
-    adapter->report(Dict("lla_wgs"_S, 47.5));
+    adapter->report(Dict(vehicleKey::latitude, 47.5));
     adapter->stop();
     adapter->start();
     EXPECT_TRUE(adapter->writePendingGroup(SensorGroup::Location, vehicle));
-    EXPECT_THAT(vehicle->value("lla_wgs"_S), testing::IsNan());
+    EXPECT_THAT(vehicle->value(vehicleKey::latitude), testing::IsNan());
 }
 
 TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
@@ -162,30 +174,30 @@ TEST_F(Sensors, EachModeRunsItsOwnAdaptersUntilTheyEnd) {
          *replay = make<ScriptedAdapter>("replay"_S, 1, TrackingReplay);
     auto* declination = MagneticDeclinationManager::sharedManager();
     unwanted->stop(true);
-    device->report(Dict("llo_wgs"_S, 8, "lla_wgs"_S, 47.5));
+    device->report(Dict(vehicleKey::longitude, 8, vehicleKey::latitude, 47.5));
     auto* modes = make<SensorsModeManager>(Array(device, unwanted, simulator, replay, declination, "no sensor"_S));
     Vehicle* own = Vehicle::shared();
     EXPECT_EQ(own->getMagneticDeclinationManager(), declination);
     own->setMagneticDeclinationManager(nullptr);
     int changes = 0;
-    hear("kSensorsManagerDidChangeMode"_S, [&](NotificationMessage&) { ++changes; });
+    hear(notification::sensorsModeChanged, [&](NotificationMessage&) { ++changes; });
     EXPECT_EQ(modes->getAllSensors()->objectAtIndex(0), replay);
     EXPECT_EQ(log.count("Unknown sensor object of type BaseString"), 1);
     EXPECT_EQ(unwanted->getStatus(), SensorAdapter::Off);
-    ASSERT_TRUE(eventually([&] { return own->value("lla_wgs"_S) == 47.5; }));
+    ASSERT_TRUE(eventually([&] { return own->value(vehicleKey::latitude) == 47.5; }));
 
     modes->setMode(Simulation);
     modes->setMode(Simulation);
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(device->getStatus(), SensorAdapter::Off);
-    EXPECT_TRUE(std::isnan(own->value("lla_wgs"_S)));
-    simulator->report(Dict("pal_hpa"_S, 900.5), SensorGroup::AirData);
+    EXPECT_TRUE(std::isnan(own->value(vehicleKey::latitude)));
+    simulator->report(Dict(vehicleKey::pressureAltitude, 900.5), SensorGroup::AirData);
     EXPECT_TRUE(eventually([&] { return own->getAltitude() == 900.5; }));
     BaseDictionary* sources = own->getSensorsManager()->getSources();
     EXPECT_STREQ(sources->stringForKey("vsc_pal"_S)->utf8(), "Network");
     EXPECT_FALSE(sources->containsKey("vsc_cas"_S));
     const BaseGeoPoint simulated{9, 48};
-    simulator->report(Dict("llo_wgs"_S, simulated.longitude, "lla_wgs"_S, simulated.latitude));
+    simulator->report(Dict(vehicleKey::longitude, simulated.longitude, vehicleKey::latitude, simulated.latitude));
     EXPECT_TRUE(eventually([&] { return own->getLocation(false).isEqual(simulated); }));
     simulator->stop();
     EXPECT_FALSE(own->getSensorsManager()->isRunning());
@@ -210,7 +222,7 @@ TEST_F(Sensors, ALongStandstillInTheBackgroundIsPostedOnce) {
     BaseAutoreleaseInstance pool;
     auto* modes = make<SensorsModeManager>();
     const auto stops = std::make_shared<std::atomic<int>>(0);
-    hear("StopLocationUpdates"_S, [=](NotificationMessage&) { ++*stops; });
+    hear(notification::locationsNotNeeded, [=](NotificationMessage&) { ++*stops; });
     for (const auto& [isInBackground, expected] : {std::pair(false, 0), {false, 0}, {true, 0}, {true, 1}, {true, 1}}) {
         modes->setInBackground(isInBackground);
         clock.advance(400);
@@ -229,17 +241,17 @@ TEST_F(Sensors, DebugModeTurnsOnceToTheSimulatorOfTheRememberedHost) {
     const auto modeAfterAnnouncement = [&] {
         BaseArray* services = Array(Dict("mdns_service_name"_S, "other"_S, "mdns_host"_S, "10.0.0.1"_S),
                                     Dict("mdns_service_name"_S, "feed"_S, "mdns_host"_S, "127.0.0.1"_S));
-        NotificationCenter::notify("MDNS_SERVICES_LIST_CHANGED"_S, Dict("services"_S, services));
+        NotificationCenter::notify(notification::networkServicesChanged, Dict("services"_S, services));
         return modes->getMode();
     };
     EXPECT_EQ(modeAfterAnnouncement(), HardwareDevices);
 
-    NotificationCenter::notify("DEBUG_MODE_ENABLED"_S);
+    NotificationCenter::notify(notification::debugModeEnabled);
     ASSERT_TRUE(eventually([&] { return modeAfterAnnouncement() == Simulation; }));
     auto* stored = ConfigurationManager::sharedInstance();
     EXPECT_STREQ(stored->getStringValue("xplane_v2_host"_S)->utf8(), "127.0.0.1");
     EXPECT_EQ(stored->getIntValue("xplane_v2_port"_S), 4711);
-    EXPECT_FALSE(stored->hasValue("SensorsMode2"_S));
+    EXPECT_FALSE(stored->hasValue(setting::sensorsMode));
     modes->setMode(None);
     EXPECT_EQ(modeAfterAnnouncement(), None);
     runsUntil([] { return true; });  // the detector's own announcement, which no later test is to hear
@@ -253,7 +265,7 @@ TEST_F(Sensors, DebugModeTakesAnotherSimulatorButRemembersOnlyTheFirstOfAll) {
         for (BaseString* key : {"xplane_v2_host"_S, "xplane_v2_port"_S}) settings.remove(key);
         BaseAutoreleaseInstance pool;
         auto* modes = make<SensorsModeManager>();
-        NotificationCenter::notify("DEBUG_MODE_ENABLED"_S);
+        NotificationCenter::notify(notification::debugModeEnabled);
         ASSERT_TRUE(runsUntil([&] { return modes->getMode() == Simulation; }));
         EXPECT_STREQ(ConfigurationManager::sharedInstance()->getStringValue("xplane.host"_S)->utf8(),
                      remembered ? "10.0.0.1" : "127.0.0.1");
@@ -270,7 +282,7 @@ TEST(SensorsRemotely, PeersSwitchTheModeAndAskTheAdapters) {
     BaseRPC::callRPCWithLiterals(modes, "setMode", "[8]");
     EXPECT_STREQ(BaseRPC::callRPCWithLiterals(modes, "getMode", "[]")->utf8(), "8");
     EXPECT_STREQ(BaseRPC::callRPCWithLiterals(device, "getStringStatus", "[]")->utf8(), R"("off")");
-    EXPECT_FALSE(ConfigurationManager::sharedInstance()->hasValue("SensorsMode2"_S));
+    EXPECT_FALSE(ConfigurationManager::sharedInstance()->hasValue(setting::sensorsMode));
     for (BaseString* reference : {modes, device}) BaseRPC::callRPCWithLiterals(reference, "release", "[]");
 }
 
@@ -278,8 +290,8 @@ TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
     ScriptedFlight flight;
     const auto listener = makeRetained<BaseDictionary>();
     std::vector<std::string> events;
-    for (BaseString* name :
-         {"kSetFlightBlockOffTime"_S, "didReachTakeOffSpeed"_S, "LandingDetected"_S, "kSaveFlightToLogBook"_S})
+    for (BaseString* name : {notification::blockOffTimeChanged, notification::takeOffSpeedReached,
+                             notification::landingDetected, notification::flightComplete})
         NotificationCenter::subscribeLambda(
             listener, name, [&](NotificationMessage& message) { events.push_back(message.name->utf8()); });
     const auto overTheOcean = [](double metres) { return BaseGeoPoint{-30, metres / metresPerDegree}; };

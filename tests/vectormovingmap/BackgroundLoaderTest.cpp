@@ -4,6 +4,7 @@
 #include <numbers>
 #include <random>
 
+#include "core/containers/memoryWarning.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
@@ -12,14 +13,18 @@
 #include "fixtures/RestoredAfterMap.h"
 #include "fixtures/ScriptedLoader.h"
 #include "fixtures/remoteCall.h"
+#include "geography/coordinates/CoordinatesManager.h"
 #include "geography/tiles/TileCubic.h"
 #include "platform/files.h"
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
 #include "vectorengine/scene/VEScene.h"
 #include "vectormovingmap/camera/VMMCamera.h"
+#include "vectormovingmap/loading/DataSourceSetup.h"
 #include "vectormovingmap/loading/VectorEngineLayerData.h"
 #include "vectormovingmap/loading/VectorMovingMapDataBackgroundLoader.h"
 
@@ -120,7 +125,7 @@ TEST_F(BackgroundLoader, MissesNoMessageWhileItsThreadStartsAgain) {
     takeView(loader);
     const int32_t loadedBefore = static_cast<int32_t>(loader->loadedTileCount);
     background->stopThread();
-    NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, loader));
+    NotificationCenter::notify(notification::loaderUpdated, Dict("source"_S, loader));
     background->startThread();
     EXPECT_TRUE(
         eventually([&] { return static_cast<int32_t>(loader->loadedTileCount) == loadedBefore + tilesInView(); }));
@@ -163,11 +168,11 @@ TEST_F(BackgroundLoader, LoadsAgainWhatANotificationMakesStale) {
         BaseDictionary* data;
         int32_t reloaded, reloadedByOther;
     } cases[] = {
-        {"kMsgVectorTileUpdated"_S, updated(tile), 1, 0},
-        {"kMsgVectorTileUpdated"_S, updated(make<TileCubic>(0, cast<TileCubic>(tile)->face, 0, 0)), tilesInView(), 0},
-        {"kMsgVectorLoaderUpdated"_S, Dict("source"_S, other), 0, tilesInView()},
-        {"kMsgVectorLoaderUpdated"_S, nullptr, 0, 0},
-        {"kMsgVectorMapStyleChanged"_S, nullptr, tilesInView(), tilesInView()},
+        {notification::tilesArrived, updated(tile), 1, 0},
+        {notification::tilesArrived, updated(make<TileCubic>(0, cast<TileCubic>(tile)->face, 0, 0)), tilesInView(), 0},
+        {notification::loaderUpdated, Dict("source"_S, other), 0, tilesInView()},
+        {notification::loaderUpdated, nullptr, 0, 0},
+        {notification::mapStyleChanged, nullptr, tilesInView(), tilesInView()},
     };
     for (const auto& c : cases) {
         loader->calls = other->calls = 0;
@@ -177,7 +182,7 @@ TEST_F(BackgroundLoader, LoadsAgainWhatANotificationMakesStale) {
         EXPECT_EQ(other->calls, c.reloadedByOther) << c.name->utf8();
     }
 
-    NotificationCenter::notify("UIApplicationDidReceiveMemoryWarningNotification"_S);
+    NotificationCenter::notify(notification::memoryWarning);
     loader->calls = 0;
     background->reload();
     takeView(loader);
@@ -343,7 +348,7 @@ TEST_F(BackgroundLoader, LoadsForcedTilesInPlaceOfThoseInViewAndAnnouncesTheirLe
     takeView(loader);
     const auto level = std::make_shared<std::atomic<int32_t>>();
     NotificationCenter::subscribeLambda(
-        make<BaseObject>(), "kMsgVectorMapLODChanged"_S,
+        make<BaseObject>(), notification::cubicMapLevelChanged,
         [=](NotificationMessage& message) { *level = message.data->intForKey("LOD"_S); });
     remoteCall(background, "forceLoadTiles", R"([["3_4_5_2", "nonsense", 7, "2_0_1_1"]])");
     takeUntil([=](BaseDictionary* result) { return textOf(layerOf(result, loader)) == "3_4_5_2 2_0_1_1"; });
@@ -375,7 +380,7 @@ TEST_F(BackgroundLoader, StopsAtAnyMomentOfAPassOrOfItsCancellation) {
 
 TEST_F(BackgroundLoader, TheCompleteMapFollowsTheSettingsAndReplacesItsDatabases) {
     settings.set("VoskelTileServerURL"_S, "http://127.0.0.1:1"_S);
-    settings.set("notamsOnMap"_S, false);
+    settings.set(setting::notamsOnMap, false);
     settings.set("map.maptype"_S, 1);
     start(0);
     const auto loaderOf = [this](VectorLoaderAbstract::Type type) {
@@ -407,7 +412,7 @@ TEST_F(BackgroundLoader, TheCompleteMapFollowsTheSettingsAndReplacesItsDatabases
 
     VectorLoaderAbstract* waypoints = loaderOf(VectorLoaderAbstract::kBuiltinWaypoint);
     ASSERT_NE(waypoints, nullptr);
-    NotificationCenter::notify("mdb_loaded_reload_all_sources"_S);
+    NotificationCenter::notify(notification::waypointFilesReplaced);
     EXPECT_NE(loaderOf(VectorLoaderAbstract::kBuiltinWaypoint), waypoints);
     settings.set("show_tile_status"_S, true);
     VectorLoaderAbstract* status = loaderOf(VectorLoaderAbstract::kTileCacheInfo);
@@ -416,7 +421,7 @@ TEST_F(BackgroundLoader, TheCompleteMapFollowsTheSettingsAndReplacesItsDatabases
 
 TEST_F(BackgroundLoader, OnlyTheCompleteMapClearsAwayTheCachesOfAnotherServer) {
     settings.set("VoskelTileServerURL"_S, "http://127.0.0.1:1"_S);
-    settings.set("notamsOnMap"_S, false);
+    settings.set(setting::notamsOnMap, false);
     BaseString* foreign = tilesCacheFolderPath()->stringByAppendingPathComponent("tiles_0123abcd_5.db"_S);
     ASSERT_TRUE(BaseFile::writeStringToFile(foreign, "tiles"_S));
     const std::filesystem::path file = platform::filePath(foreign->view());

@@ -6,6 +6,7 @@
 #include "fixtures/routes.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/scene/VERaycastResult.h"
+#include "vectormovingmap/VectorMovingMapController.h"
 #include "vectormovingmap/camera/VMMScriptedCamera.h"
 
 using testing::ElementsAre;
@@ -84,7 +85,7 @@ TEST_F(ControllerInput, AGestureThatNobodyTakesMovesTheCameraAndIsAnnounced) {
     auto* listener = make<Listener>();
     std::vector<std::string> posted;
     NotificationCenter::subscribeLambdaToNames(
-        listener, {"kVectorMovingMapUserInteractionStarted"_S, "kVectorMovingMapUserInteractionEnded"_S},
+        listener, {notification::userInteractionStarted, notification::userInteractionEnded},
         [&](NotificationMessage& message) { posted.emplace_back(message.name->view()); });
     drag(middle, {100, 100});
     EXPECT_TRUE(framesUntil([] { return !camera()->isCoasting(); }));
@@ -240,7 +241,8 @@ TEST_F(ControllerInput, AScriptTakesAsLongOnASlowMachine) {
 }
 
 TEST_F(ControllerInput, ALoopingScriptRunsUntilItIsToggledOffInFlight) {
-    NotificationCenter::notify("vsksceneImported"_S, Dict("1"_S, routeThrough({{{10, 45}}, {{12, 45}}}, "A-B"_S)));
+    NotificationCenter::notify(notification::sceneImported,
+                               Dict("1"_S, routeThrough({{{10, 45}}, {{12, 45}}}, "A-B"_S)));
     runFor(3 + 2 + 3 + 1.5);
     api()->getScriptedCamera()->toggle();
     runFor(5);

@@ -2,6 +2,7 @@
 
 #include <iostream>
 
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
@@ -14,6 +15,7 @@
 #include "server/sampleNotams.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectorengine/scene/VERaycastResult.h"
+#include "vectormovingmap/loading/DataSourceSetup.h"
 #include "writer/VectorDatabaseWriter.h"
 
 namespace {
@@ -85,7 +87,7 @@ TEST_F(SourceSets, EachStartsWithItsLoadersAndGetsThroughAPass) {
         database.addTileTable(table);
         database.finish();
     }
-    settings.set("notamsOnMap"_S, true);
+    settings.set(setting::notamsOnMap, true);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.set);
         startSet(c.set);
@@ -125,11 +127,12 @@ TEST_F(SourceSets, TheCompleteMapHasNotamsWhileTheyAreWantedAndAPickLeadsToEachK
     startSet(0);
     EXPECT_THAT(loaderTypes(), testing::AllOf(testing::IsSupersetOf({kSatelliteImages, kUserWaypoint, kUserAirspace}),
                                               testing::Not(Contains(kNotam))));
-    settings.set("notamsOnMap"_S, true);
+    settings.set(setting::notamsOnMap, true);
     PlainWaypointFile own(userWaypointDatabasePath());
     own.addWaypoint("HOME", WaypointType::Waypoint, {8.6, 47.15});
     own.addZone("Meadow", AirspaceType::Danger, PlainWaypointFile::boxAround({8.15, 47.4}, 0.08, 0.05));
-    for (auto* name : {"kCustomWaypointsUpdated"_S, "kCustomAirspacesUpdated"_S}) NotificationCenter::notify(name);
+    for (auto* name : {notification::userWaypointsChanged, notification::userAirspacesChanged})
+        NotificationCenter::notify(name);
 
     EXPECT_TRUE(leadsTo({8.5481, 47.4581}, "waypoint_id"_S, "LSZH"));
     EXPECT_TRUE(leadsTo({8.6, 47.15}, "waypoint_id"_S, "HOME"));
@@ -140,7 +143,7 @@ TEST_F(SourceSets, TheCompleteMapHasNotamsWhileTheyAreWantedAndAPickLeadsToEachK
     picture().keepAs("things to pick");
 
     own.database->executeQuery("DELETE FROM waypoints; DELETE FROM zones"_S);
-    settings.set("notamsOnMap"_S, false);
+    settings.set(setting::notamsOnMap, false);
     EXPECT_THAT(loaderTypes(), testing::Not(Contains(kNotam)));
 }
 

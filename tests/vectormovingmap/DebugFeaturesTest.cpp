@@ -3,6 +3,7 @@
 #include "fixtures/HostedMap.h"
 #include "fixtures/routes.h"
 #include "graphics/layers/OGLLayerView.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/debug/VectorEngineDebugButtons.h"
 #include "vectorengine/debug/renderingPaths.h"
@@ -69,7 +70,7 @@ TEST_F(DebugButtons, TheBackgroundGoesFromDayToNightToSatelliteAndBack) {
     for (const auto& [mapType, isDark] : {std::pair{0, true}, {2, false}, {0, false}}) {
         press(BackgroundMode);
         EXPECT_EQ(ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S), mapType);
-        EXPECT_EQ(ConfigurationManager::sharedInstance()->getBoolValue("darkMode"_S), isDark);
+        EXPECT_EQ(ConfigurationManager::sharedInstance()->getBoolValue(setting::darkMode), isDark);
     }
 }
 

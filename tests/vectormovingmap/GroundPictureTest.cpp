@@ -99,7 +99,7 @@ TEST_F(GroundPicture, RoadsRailwaysBuiltUpAreasAndPeaksShowByDayAndNightAndLesse
 
     for (const bool isNight : {false, true}) {
         SCOPED_TRACE(isNight);
-        settings.set("darkMode"_S, isNight);
+        settings.set(setting::darkMode, isNight);
         show({
             {road(Road::motorway), across(140)},
             {road(Road::primary), across(180)},

@@ -1,3 +1,4 @@
+#include "aeronautics/vehicleKeys.h"
 #include "core/values/HalfFloat.h"
 #include "fixtures/HostedMap.h"
 #include "geography/tiles/TileCubic.h"
@@ -44,8 +45,8 @@ TEST_F(TerrainAwareness, WarnsByTheAircraftsLowestAltitudeAndSaysNothingWithoutO
     } cases[] = {{2000, none, P::green}, {1250, none, P::blue}, {1150, 1400, P::red}, {none, none, unpainted}};
     for (const auto& c : cases) {
         EXPECT_TRUE(framesUntil([&] {
-            Vehicle::shared()->setValue("lal_m"_S, c.ofPosition);  // again and again, or they would go stale
-            Vehicle::shared()->setValue("pal_hpa"_S, c.ofBarometer);
+            Vehicle::shared()->setValue(vehicleKey::altitude, c.ofPosition);  // again and again, or they would go stale
+            Vehicle::shared()->setValue(vehicleKey::pressureAltitude, c.ofBarometer);
             return colorAt(middle) == c.color;
         })) << c.ofPosition;
     }

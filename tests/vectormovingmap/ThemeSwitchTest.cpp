@@ -1,4 +1,5 @@
 #include "fixtures/MapOfTheSampleWorld.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectordataengine/styles/mapType.h"
 
 namespace {
@@ -15,7 +16,7 @@ double brightnessOf(const ScenePicture& picture) {
 }  // namespace
 
 TEST_F(ThemeSwitch, TheNightStaysUntilTheSatellitePictureIsThere) {
-    settings.set("darkMode"_S, true);
+    settings.set(setting::darkMode, true);
     WorldServer server(startTime);
     server.recordRequests();
     startWith(server);

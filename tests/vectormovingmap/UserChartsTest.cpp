@@ -1,5 +1,7 @@
 #include "fixtures/HostedMap.h"
 #include "fixtures/MapsFolder.h"
+#include "vectordata/sources/MapChoices.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 
 namespace {
 
@@ -39,7 +41,7 @@ TEST_F(UserCharts, LieOnTheGlobeNorthUpFromNearAndFarAndLeaveTheRestAsItWas) {
         EXPECT_EQ(colorOf({8.25 + aside, 47.25 - aside}), 0xFFFF00u);
     }
 
-    settings.set("darkMode"_S, true);
+    settings.set(setting::darkMode, true);
     EXPECT_TRUE(framesUntil([&] { return colorOf({6, 49}) == 0x00FFFF; }));
     settle();
     picture().keepAs("user-chart-night");
@@ -58,6 +60,6 @@ TEST_F(UserCharts, ShowTheirNewEditionFromFarAwayToo) {
 
     BaseFile::deleteFile(file);
     maps.install({.name = "Alps", .paint = Chart::quartersAround({4, 50}), .area = area, .pixels = 64});
-    NotificationCenter::notify("MAP_MANAGER_NEW_MAP_AVAILABLE"_S, Dict("path"_S, file));
+    NotificationCenter::notify(notification::mapInstalled, Dict("path"_S, file));
     EXPECT_TRUE(framesUntil([&] { return colorOf({8, 47}) == 0xFFFF00; }));
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "aeronautics/aeronauticSettings.h"
 #include "fixtures/HostedMap.h"
 #include "fixtures/WeatherServices.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
@@ -68,7 +69,7 @@ TEST_F(WeatherOnTheMap, AnAdvisoryIsFetchedDrawnAndAnswersATap) {
     settle();
     EXPECT_EQ(payloadAt(middle, "advisory_activities"_S)->stringForKey("raw_notam"_S, ""_S)->view(), "Jumps");
 
-    settings.set("advisoryOnMap"_S, false);
+    settings.set(setting::advisoriesOnMap, false);
     settle();
     EXPECT_EQ(payloadAt(middle, "advisory_activities"_S)->count(), 0u);
 }

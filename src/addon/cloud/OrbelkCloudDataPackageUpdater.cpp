@@ -84,7 +84,7 @@ void Updater::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, B
         return endUpdate();
     }
     if (!name) return complete(true);
-    if (!info || !name->isEqual("CLOUD_ITEM_DOWNLOADED"_S)) return;
+    if (!info || !name->isEqual(notification::cloudItemDownloaded)) return;
     if (!objectsAreEqual(info->valueForKey("cloudGroup"_S), package->getGroup())) return;
     const int32_t position = intValueOfObject(info->valueForKey("QUEUE_INDEX"_S), -1);
     RequestedItem* request = BaseCurlDownloadQueue::sharedDownloadQueue()->queueItemAtPosition(position);
@@ -112,15 +112,15 @@ void Updater::complete(bool announcesItem) {
     }
     folders_->notifyFoldersChanged();
     NotificationCenter::notify(
-        "kDataPackageProcessProfiles"_S,
+        notification::cloudProfilesArrived,
         Dict("profilesToUnpack"_S, installer_->getProfilesToUnpack(), "profilesToRemove"_S, Array(),
              "aircraftsToUnpack"_S, installer_->getAircraftsToUnpack(), "aircraftsToRemove"_S, Array()));
-    NotificationCenter::notifyOnMainThread("kDownloadedDataPackage"_S);
-    if (announcesItem) NotificationCenter::notifyOnMainThread("CLOUD_ITEM_DOWNLOADED"_S);
+    NotificationCenter::notifyOnMainThread(notification::cloudPackageInstalled);
+    if (announcesItem) NotificationCenter::notifyOnMainThread(notification::cloudItemDownloaded);
     endUpdate();
 }
 
 void Updater::endUpdate() {
-    NotificationCenter::unsubscribe(this, "CLOUD_ITEM_DOWNLOADED"_S);
+    NotificationCenter::unsubscribe(this, notification::cloudItemDownloaded);
     release(retainAutorelease(this));  // the host's reference, which lasts until its pool drains
 }

@@ -3,12 +3,20 @@
 #include "addon/cloud/OrbelkCloudDataInstaller.h"
 #include "addon/cloud/OrbelkCloudDataPackage.h"
 
+namespace notification {
+/// What the host is to unpack or remove: "profilesToUnpack", "profilesToRemove", "aircraftsToUnpack",
+/// "aircraftsToRemove".
+inline constexpr BaseString* cloudProfilesArrived = "kDataPackageProcessProfiles"_S;
+/// Follows on the main thread.
+inline constexpr BaseString* cloudPackageInstalled = "kDownloadedDataPackage"_S;
+}  // namespace notification
+
 /// Compares a group's package with the group's folders, and installs what is missing as it arrives.
 ///
-/// The host applies it, on the main thread: it retains the updater once, subscribes it to "CLOUD_ITEM_DOWNLOADED",
-/// deletes the files of `removals` and empties that list, and queues the `downloads` with the group as their
-/// "cloudGroup". With nothing to download it sends a message without a name. The update's end releases that reference.
-/// It ends early, without a word, when it finds another account logged in.
+/// The host applies it, on the main thread: it retains the updater once, subscribes it to
+/// `notification::cloudItemDownloaded`, deletes the files of `removals` and empties that list, and queues the
+/// `downloads` with the group as their "cloudGroup". With nothing to download it sends a message without a name. The
+/// update's end releases that reference. It ends early, without a word, when it finds another account logged in.
 class OrbelkCloudDataPackageUpdater final : public Object<"OrbelkCloudDataPackageUpdater"> {
 public:
     using Items = OrbelkCloudDataPackage::Items;

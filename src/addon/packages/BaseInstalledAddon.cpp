@@ -239,7 +239,7 @@ void Addon::updateInstalledResources() {
     }
     if (const PackageStateCode state = stateCode(); std::exchange(announcedState_, state) == state) return;
     logDebug("Our addon has now the state %S", getStatusText());
-    NotificationCenter::notify("BUNDLE_DID_UPDATE_RESOURCES"_S, Dict("key"_S, key), this);
+    NotificationCenter::notify(notification::packageStateChanged, Dict("key"_S, key), this);
 }
 
 Addon::PackageStateCode Addon::stateCode() {

@@ -2,6 +2,15 @@
 
 #include "core/formats/BaseDocument.h"
 
+namespace notification {
+/// The "key" of the package, which is the sender of all three.
+inline constexpr BaseString* packageStateChanged = "BUNDLE_DID_UPDATE_RESOURCES"_S;
+/// The "key" and the "resource-key" whose files are deleted next.
+inline constexpr BaseString* packageFilesWillGo = "BUNDLE_WILL_REMOVE_RESOURCES"_S;
+/// The same, and the deleted "resource-files".
+inline constexpr BaseString* packageFilesGone = "BUNDLE_DID_REMOVE_RESOURCES"_S;
+}  // namespace notification
+
 enum class InstalledResourceState : uint32_t { NotInstalled = 0, UpdateAvailable = 1, Installed = 2 };
 
 /// A content package as this device has it: which of its resources are installed and where, and how that compares with
@@ -39,7 +48,7 @@ public:
 
     /// Measures the recorded files, and forgets those that are gone.
     void refreshResourceSizes(bool noSave);
-    /// Compares with the catalogue; posts "BUNDLE_DID_UPDATE_RESOURCES" when the package's state changes by that.
+    /// Compares with the catalogue; posts `notification::packageStateChanged` when the package's state changes by that.
     void updateInstalledResources();
     bool hasLocalResources();
     uint32_t updateCount();

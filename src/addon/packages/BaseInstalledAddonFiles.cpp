@@ -120,7 +120,7 @@ bool Addon::removeOwnResource(BaseString* resourceKey) {
     BaseAutoreleaseInstance pool;
     BaseDictionary* record = recordOf(resourceKey);
     if (!record) return true;
-    NotificationCenter::notify("BUNDLE_WILL_REMOVE_RESOURCES"_S, Dict("key"_S, key, "resource-key"_S, resourceKey),
+    NotificationCenter::notify(notification::packageFilesWillGo, Dict("key"_S, key, "resource-key"_S, resourceKey),
                                this);
     auto* deleted = make<BaseArray>();
     for (BaseString* path : *pathsOf(record)) {
@@ -136,7 +136,7 @@ bool Addon::removeOwnResource(BaseString* resourceKey) {
         uninstalled_->setObjectForKey(catalogResources_->objectForKey(resourceKey), resourceKey);
         logInfo("Uninstalling file %S", resourceKey);
     }
-    NotificationCenter::notify("BUNDLE_DID_REMOVE_RESOURCES"_S,
+    NotificationCenter::notify(notification::packageFilesGone,
                                Dict("key"_S, key, "resource-key"_S, resourceKey, "resource-files"_S, deleted), this);
     return isGone;
 }

@@ -21,7 +21,7 @@ OrbelkServicesController* OrbelkServicesController::sharedInstance() {
 
 OrbelkServicesController::OrbelkServicesController() : eventQueue(makeRetained<BaseOperationQueue>()) {
     eventQueue->setName("OrbelkServicesController - eventQueue"_S);
-    NotificationCenter::subscribeLambda(this, "OV_Request_logout"_S, {});
+    NotificationCenter::subscribeLambda(this, notification::logoutRequested, {});
 }
 
 OrbelkServicesController::~OrbelkServicesController() { stopEventQueue(); }
@@ -32,7 +32,7 @@ void OrbelkServicesController::stopEventQueue() {
 }
 
 void OrbelkServicesController::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
-    if (!objectsAreEqual(name, "OV_Request_logout"_S)) return;
+    if (!objectsAreEqual(name, notification::logoutRequested)) return;
     stopEventQueue();
     logout();
 }
@@ -41,10 +41,10 @@ void OrbelkServicesController::receiveMessage(BaseString* name, BaseKeyPathStora
 
 void OrbelkServicesController::setState(ServicesSessionState state) {
     state_ = state;
-    NotificationCenter::notifyOnMainThread("OVStateDidChange"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::servicesStateChanged, nullptr, this);
     const ServicesSessionState now = state_;
-    if (now == Announced) NotificationCenter::notify("kLoggedInToServices"_S, nullptr, this);
-    if (now == LoggedOut) NotificationCenter::notify("kLoggedOutFromServices"_S, nullptr, this);
+    if (now == Announced) NotificationCenter::notify(notification::loggedIn, nullptr, this);
+    if (now == LoggedOut) NotificationCenter::notify(notification::loggedOut, nullptr, this);
 }
 
 bool OrbelkServicesController::isLoggedIn(bool strict) const {

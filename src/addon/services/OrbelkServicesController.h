@@ -5,6 +5,17 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/values/LockedObjectSlot.h"
 
+namespace notification {
+/// On the main thread. The sender of this and the next two is the controller.
+inline constexpr BaseString* servicesStateChanged = "OVStateDidChange"_S;
+/// The session is there.
+inline constexpr BaseString* loggedIn = "kLoggedInToServices"_S;
+/// The session is over.
+inline constexpr BaseString* loggedOut = "kLoggedOutFromServices"_S;
+/// The host asks for the end of the session.
+inline constexpr BaseString* logoutRequested = "OV_Request_logout"_S;
+}  // namespace notification
+
 class BaseOperationQueue;
 
 enum class ServicesSessionState : int32_t {
@@ -19,7 +30,8 @@ enum class ServicesSessionState : int32_t {
 /// The client of the web services: holds the user's one session and calls methods in it.
 ///
 /// The host gives the credentials and calls `login`. Any thread may call, and is blocked for up to a minute by each
-/// request: so is the one that posts "OV_Request_logout". Every change of the state is posted as "OVStateDidChange".
+/// request: so is the one that posts `notification::logoutRequested`. Every change of the state is posted as
+/// `notification::servicesStateChanged`.
 class OrbelkServicesController : public Object<"OrbelkServicesController"> {
 public:
     static OrbelkServicesController* sharedInstance();

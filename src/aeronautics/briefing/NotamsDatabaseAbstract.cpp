@@ -21,8 +21,8 @@ void NotamsDatabaseAbstract::open(BaseString* folder) {
         SQLWrapper::openWithCreationQuery(path, SQLMode::Replaceable | SQLMode::Keep8Statements, creationScript());
     if (opened) opened->executeQuery("DELETE FROM notams WHERE end_period < ?;"_S, BaseDate::currentTime() - day);
     database_.set(opened);
-    NotificationCenter::notifyOnMainThread("AIRSPACES_STYLE_DID_UPDATE_NOTIFICATION"_S, nullptr, this);
-    NotificationCenter::notifyOnMainThread("notamsDBDidUpdate"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::airspaceStyleChanged, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::briefingNotamsChanged, nullptr, this);
 }
 
 BaseDictionary* NotamsDatabaseAbstract::getNotamById(int64_t rowId) {

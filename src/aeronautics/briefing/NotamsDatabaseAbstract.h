@@ -5,6 +5,13 @@
 #include "core/values/BaseDate.h"
 #include "core/values/LockedObjectSlot.h"
 
+namespace notification {
+/// Both come on the main thread when a database was opened, which is the sender.
+inline constexpr BaseString* airspaceStyleChanged = "AIRSPACES_STYLE_DID_UPDATE_NOTIFICATION"_S;
+/// Follows the other.
+inline constexpr BaseString* briefingNotamsChanged = "notamsDBDidUpdate"_S;
+}  // namespace notification
+
 class SQLWrapper;
 
 /// A file of notices, each for a place and a period, in the table "notams".

@@ -16,5 +16,5 @@ BaseArray* PrivateNotamsCache::updateCacheForCoordinates(const BaseGeoPoint&, do
 
 void PrivateNotamsCache::cacheDidUpdate() {
     if (PrivateNotamsDatabase* database = database_.get()) database->registerPrivateNotams(this);
-    NotificationCenter::notifyOnMainThread("kNotamsCacheDidUpdate"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::advisoriesChanged, nullptr, this);
 }

@@ -1,5 +1,6 @@
 #include "aeronautics/briefing/PrivateNotamsDatabase.h"
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/briefing/PrivateNotamsCache.h"
 #include "core/logging/log.h"
 #include "core/objects/Description.h"
@@ -61,7 +62,7 @@ double topOf(BaseDictionary* row) {
 PrivateNotamsDatabase* PrivateNotamsDatabase::shared() { return sharedInstance<PrivateNotamsDatabase>(); }
 
 PrivateNotamsDatabase::PrivateNotamsDatabase(BaseString* folder)
-    : Object("advisoryOnMap"_S), cache_(make<PrivateNotamsCache>(this)) {
+    : Object(setting::advisoriesOnMap), cache_(make<PrivateNotamsCache>(this)) {
     setRadiusEnabled(true);
     open(folder);
 }

@@ -1,13 +1,15 @@
 #include "aeronautics/routes/Route.h"
 
+#include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/routes/userMessages.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 
 Route::Route() : Object(HashIfPresent) {
     BaseAutoreleaseInstance pool;
     setDateOfFlight(BaseDate::dateWithTimeIntervalSinceNow(1800));
-    NotificationCenter::subscribeLambda(this, "kCustomWaypointsUpdated"_S, {});
+    NotificationCenter::subscribeLambda(this, notification::userWaypointsChanged, {});
 }
 
 Route::~Route() {
@@ -18,7 +20,7 @@ Route::~Route() {
 // Notifications
 
 void Route::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
-    if (!name->isEqual("kCustomWaypointsUpdated"_S)) return;
+    if (!name->isEqual(notification::userWaypointsChanged)) return;
     const auto locked = lock();
     refreshFromDatabase();
     recomputeGraph();
@@ -45,10 +47,10 @@ void Route::markChanged(bool lightly) {
     if (!posts_) return;
     if (isDirect_ && getLegCount() > 1) {
         isDirect_ = false;
-        post("route_direct_promoted_to_route"_S);
+        post(notification::directRouteExtended);
     }
-    NotificationCenter::notifyOnMainThread(lightly ? "route_did_change_lightly"_S : "route_did_change"_S, nullptr,
-                                           this);
+    NotificationCenter::notifyOnMainThread(lightly ? notification::routeChangedLightly : notification::routeChanged,
+                                           nullptr, this);
 }
 
 // Waypoints
@@ -84,7 +86,7 @@ void Route::append(BaseArray* points) {
 void Route::addWaypointDictionary(BaseDictionary* point) {
     const auto locked = lock();
     addWaypointDictionaries(Array(point));
-    if (waypoints_.size() == 1) post("route_did_add_first_point"_S);
+    if (waypoints_.size() == 1) post(notification::routeGotFirstPoint);
 }
 
 void Route::addWaypointDictionaries(BaseArray* points) {
@@ -149,8 +151,8 @@ void Route::setSelectedLeg(int32_t index, bool notify, bool force, bool pan) {
     if (!(isNew || force) || !notify || !posts_) return;
     RouteWaypoint* waypoint = getWaypointAtIndex(index);
     BaseDictionary* point = waypoint ? waypoint->pointDictionary() : nullptr;
-    if (pan && point) NotificationCenter::notifyOnMainThread("map_view_pan_to_waypoint"_S, point, this);
-    NotificationCenter::notifyOnMainThread("route_selected_leg_did_change"_S, point, this);
+    if (pan && point) NotificationCenter::notifyOnMainThread(notification::panToWaypoint, point, this);
+    NotificationCenter::notifyOnMainThread(notification::legSelected, point, this);
 }
 
 bool Route::isLastLegSelected() {
@@ -175,7 +177,7 @@ void Route::setName(BaseString* name) {
     if (name_->isEqual(orEmpty(name))) return;
     name_ = orEmpty(name);
     markModified();
-    post("route_name_did_change"_S, Dict("route"_S, this));
+    post(notification::routeRenamed, Dict("route"_S, this));
 }
 
 void Route::setCategoryName(BaseString* name) {

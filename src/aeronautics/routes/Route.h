@@ -2,6 +2,7 @@
 
 #include "aeronautics/routes/RouteOutline.h"
 #include "aeronautics/routes/RouteWaypoint.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "core/formats/BaseDocument.h"
 
 class BaseBuffer;
@@ -137,7 +138,7 @@ private:
 
     bool loadContent() override { return _loadInternal(); }
     bool saveContent() override { return _saveInternal(); }
-    void didSave() override { post("route_did_save"_S, Dict("route"_S, this)); }
+    void didSave() override { post(notification::routeSaved, Dict("route"_S, this)); }
     bool _loadInternal();
     bool _saveInternal();
     struct Unwritten;

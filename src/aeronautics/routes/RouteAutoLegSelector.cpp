@@ -5,7 +5,9 @@
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteManager.h"
 #include "aeronautics/routes/routeGeodesy.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/routes/userMessages.h"
+#include "aeronautics/vehicleKeys.h"
 #include "core/text/BaseLocalizationManager.h"
 #include "core/threads/BaseTimer.h"
 #include "core/values/Units.h"
@@ -57,8 +59,9 @@ bool fitsAsWell(int32_t active, int32_t picked, Route* route, const BaseGeoPoint
 RouteAutoLegSelector::RouteAutoLegSelector(RouteManager* manager) : manager_(manager) {
     NotificationCenter::subscribeLambdaToNames(
         this,
-        {"route_manager_edit_mode_changed"_S, "route_manager_use_route"_S, "route_manager_clear_route"_S,
-         "route_selected_leg_did_change"_S, "route_did_change"_S, "route_did_reverse"_S, "vtxtUpd"_S},
+        {notification::routeEditModeChanged, notification::routeTaken, notification::routeCleared,
+         notification::legSelected, notification::routeChanged, notification::routeReversed,
+         notification::vehicleMoved},
         {}, NotifyMainThread);
 }
 
@@ -72,26 +75,28 @@ void RouteAutoLegSelector::setEnabled(bool isEnabled) {
 void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
     RouteManager* manager = manager_.get();
     if (!manager) return;
-    const bool isReversed = name->isEqual("route_did_reverse"_S);
-    const bool hasNewStart = isReversed || name->isEqual("route_manager_use_route"_S);
+    const bool isReversed = name->isEqual(notification::routeReversed);
+    const bool hasNewStart = isReversed || name->isEqual(notification::routeTaken);
     if (manager->isEditMode()) {
         if (!hasNewStart || !manager->getCurrentRoute()) return;
         route_ = manager->getCurrentRoute();
         buildSwitchZone();
-    } else if (name->isEqual("vtxtUpd"_S)) {
+    } else if (name->isEqual(notification::vehicleMoved)) {
         BaseDictionary* values = orEmpty(castToBaseDictionary(info));
-        const bool isReplay = values->boolForKey("lireplay_bool"_S), isSimulated = values->boolForKey("lisim_bool"_S);
+        const bool isReplay = values->boolForKey(vehicleKey::isReplay),
+                   isSimulated = values->boolForKey(vehicleKey::isSimulated);
         const BaseGeoPoint position =
-            isReplay ? BaseGeoPoint{} : BaseGeoPoint::fromDictionaryKeys(values, "llo_wgs"_S, "lla_wgs"_S);
+            isReplay ? BaseGeoPoint{}
+                     : BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
         const bool isOtherAircraft = position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
         if (isOtherAircraft) {
             position_ = {};
             isChosen_ = mustLeaveZone_ = false;
         }
         aircraftDidMove(position);
-    } else if (name->isEqual("route_selected_leg_did_change"_S)) {
+    } else if (name->isEqual(notification::legSelected)) {
         selectionDidChange();
-    } else if (name->isEqual("route_did_change"_S)) {
+    } else if (name->isEqual(notification::routeChanged)) {
         buildSwitchZone();
     } else {
         zoomBand_ = widestZoomBand;
@@ -100,7 +105,7 @@ void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageOb
         isChosen_ = mustLeaveZone_ = false;
         buildSwitchZone();
         if (hasNewStart) checkDeparturePoint();
-        if (name->isEqual("route_manager_edit_mode_changed"_S)) position_ = {};  // the aircraft has flown on meanwhile
+        if (name->isEqual(notification::routeEditModeChanged)) position_ = {};  // the aircraft has flown on meanwhile
     }
     if (isReversed && route_ && route_->getLegCount() > 0) selectLegForPosition();
 }
@@ -172,8 +177,8 @@ void RouteAutoLegSelector::requestAutoZoom() {
         zoomBand_ = band.miles;
         BaseNumber* level =
             BaseNumber::numberWithDouble(band.pixelsPerMile / metresPerNauticalMile, unitKind::PerDistance);
-        return NotificationCenter::notifyOnMainThread("kRequestAutoZoomInNotification"_S,
-                                                      Dict("kAutoZoomLevel"_S, level), this);
+        return NotificationCenter::notifyOnMainThread(notification::autoZoomRequested, Dict("kAutoZoomLevel"_S, level),
+                                                      this);
     }
 }
 

@@ -15,6 +15,7 @@
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "core/values/Units.h"
+#include "geography/waypointKeys.h"
 
 namespace {
 
@@ -113,7 +114,7 @@ bool Route::loadOldFormat() {
         castToBaseDictionary(PropertyListParser::parsePropertyList(BaseFile::contentsAtPath(filePath())));
     if (!stored) return false;
     append(stored->arrayForKey("Legs"_S));
-    setName(stored->stringForKey("waypoint_name"_S));
+    setName(stored->stringForKey(waypointKey::name));
     logInfo("LoadedRouteFromOldNavFormat");
     return true;
 }

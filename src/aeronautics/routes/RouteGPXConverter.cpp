@@ -4,6 +4,7 @@
 #include "core/logging/log.h"
 #include "core/values/Units.h"
 #include "geography/GPXDocument.h"
+#include "geography/waypointKeys.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ Route* routeFromGPX(BaseDictionary* content, BaseString* speed) {
     for (auto* item : content->itemsForKey<BaseDictionary>("waypoints"_S)) {
         BaseAutoreleaseInstance pool;
         BaseDictionary* point = RouteGPXConverter::pointFromGPX(item);
-        if (!point->containsKey("waypoint_type"_S)) point->setObjectForKey(typeNamed(nullptr), "waypoint_type"_S);
+        if (!point->containsKey(waypointKey::type)) point->setObjectForKey(typeNamed(nullptr), waypointKey::type);
         points->addObject(point);
     }
     auto* route = make<Route>();
@@ -66,15 +67,15 @@ BaseDictionary* RouteGPXConverter::pointFromGPX(BaseDictionary* point) {
     BaseDictionary* extensions = point->dictionaryForKey("extensions"_S);
     BaseObject* runway = extensions->objectForKey("main_runway_orientation"_S);
     BaseDictionary* result =
-        Dict("waypoint_id"_S, point->stringForKey("name"_S, "WP"_S), "waypoint_name"_S, point->objectForKey("desc"_S),
-             "waypoint_latitude"_S, point->objectForKey("lat"_S), "waypoint_longitude"_S, point->objectForKey("lon"_S),
-             "main_runway_orientation"_S, runway, "runwayAngle"_S, runway);
-    if (BaseString* type = point->stringForKey("type"_S)) result->setObjectForKey(typeNamed(type), "waypoint_type"_S);
+        Dict(waypointKey::identifier, point->stringForKey("name"_S, "WP"_S), waypointKey::name,
+             point->objectForKey("desc"_S), waypointKey::latitude, point->objectForKey("lat"_S), waypointKey::longitude,
+             point->objectForKey("lon"_S), "main_runway_orientation"_S, runway, "runwayAngle"_S, runway);
+    if (BaseString* type = point->stringForKey("type"_S)) result->setObjectForKey(typeNamed(type), waypointKey::type);
 
     const double geoidHeight = point->doubleForKey("geoidheight"_S, NAN, unitKind::Distance);
     const double elevation = point->doubleForKey("ele"_S, geoidHeight, unitKind::Distance);
-    result->setDoubleForKey(elevation, "waypoint_elevation_meters"_S, unitKind::Distance);
-    result->setDoubleForKey(elevation / metresPerFoot, "waypoint_elevation"_S);
+    result->setDoubleForKey(elevation, waypointKey::elevationInMetres, unitKind::Distance);
+    result->setDoubleForKey(elevation / metresPerFoot, waypointKey::elevation);
 
     for (BaseString* key : {"remark"_S, "icao_region"_S}) result->setObjectForKey(extensions->objectForKey(key), key);
     for (BaseString* key : {"planned_altitude"_S, "planned_altitude_after"_S})

@@ -2,6 +2,7 @@
 
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteAutoLegSelector.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/routes/userMessages.h"
 #include "core/io/BaseFile.h"
 #include "core/io/DiskWriter.h"
@@ -45,7 +46,7 @@ RouteManager::RouteManager() {
     if (BaseString* loaded = settings()->getStringValue(loadedRouteSetting))
         if (Route* route = Route::routeWithFile(pathForLoadedRoute(loaded))) setCurrentRoute(route, true);
     NotificationCenter::subscribeLambdaToNames(
-        this, {"kMapModeChangedMessage"_S, "route_direct_promoted_to_route"_S, "kCoordinateURLCreateRouteAction"_S}, {},
+        this, {notification::mapModeChanged, notification::directRouteExtended, notification::routeRequested}, {},
         NotifyMainThread);
 }
 
@@ -57,11 +58,11 @@ RouteManager::~RouteManager() {
 
 void RouteManager::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) {
     BaseDictionary* data = orEmpty(castToBaseDictionary(info));
-    if (name->isEqual("kMapModeChangedMessage"_S))
+    if (name->isEqual(notification::mapModeChanged))
         setEditMode(data->intForKey(name) != 0, false);
-    else if (name->isEqual("route_direct_promoted_to_route"_S) && sender == getCurrentRoute())
+    else if (name->isEqual(notification::directRouteExtended) && sender == getCurrentRoute())
         renameCurrentRoute(defaultName);
-    else if (name->isEqual("kCoordinateURLCreateRouteAction"_S))
+    else if (name->isEqual(notification::routeRequested))
         createRoute(data->stringForKey("route_name"_S), data->arrayForKey("waypoints"_S));
 }
 
@@ -91,7 +92,7 @@ void RouteManager::setCurrentRoute(Route* route, bool saveOld) {
 
 void RouteManager::announceCurrentRoute() {
     Route* route = getCurrentRoute();
-    NotificationCenter::notify("route_manager_use_route"_S, Dict("route"_S, route), route);
+    NotificationCenter::notify(notification::routeTaken, Dict("route"_S, route), route);
     selector_->selectLegForPosition();
     if (route->getSelectedLeg() >= 0) return;
     const bool wasEnabled = selector_->isEnabled();
@@ -102,7 +103,7 @@ void RouteManager::announceCurrentRoute() {
 
 void RouteManager::dropRoute(int32_t reason) {
     replaceRoute(nullptr, true);
-    NotificationCenter::notify("route_manager_clear_route"_S, Dict("clear_route_reason"_S, reason));
+    NotificationCenter::notify(notification::routeCleared, Dict("clear_route_reason"_S, reason));
 }
 
 void RouteManager::clearRoute(bool updateSetting, int32_t reason) {
@@ -182,7 +183,7 @@ void RouteManager::setEditMode(bool isOn, bool saveNew) {
     else
         endEditing();
     storeLoadedRouteSetting();
-    NotificationCenter::notify("route_manager_edit_mode_changed"_S, Dict("route_manager_edit_mode_changed"_S, isOn));
+    NotificationCenter::notify(notification::routeEditModeChanged, Dict(notification::routeEditModeChanged, isOn));
     if (!isOn)
         BaseTimer::startTimer(
             areaCheckDelay, this, [this] { checkRouteAreaCached(); }, 0, BaseTimer::OnMainThread | BaseTimer::OneShot);
@@ -218,7 +219,7 @@ void RouteManager::checkRouteAreaCached() {
     Route* route = getCurrentRoute();
     if (!route || route->isEmpty()) return;
     auto* answer = make<BaseDictionary>();
-    NotificationCenter::notify("kRouteEditOffAreaStatusFetcher"_S, answer);
+    NotificationCenter::notify(notification::routeCacheQuery, answer);
     if (answer->boolForKey("kHaveKnownData"_S)) return;
     postUserMessage("kNoCurrentRouteAreaNotCached"_S, localizedText("kNoCurrentRouteAreaNotCached"_S),
                     localizedText("kNoCurrentRouteAreaNotCachedDetail"_S), 100);

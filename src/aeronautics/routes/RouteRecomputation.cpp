@@ -2,6 +2,7 @@
 #include "aeronautics/routes/Navigation3DComputer.h"
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteWaypointWeatherModel.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/BaseMutableBuffer.h"
 
@@ -81,7 +82,7 @@ void Route::commitGraph() {
     markChanged(false);
     saveSoon();
     if (isModified()) lastGoodText_ = serializedBuffer();
-    post("route_did_recompute_graph"_S);
+    post(notification::routeRecomputed);
 }
 
 void Route::takeEditBack() {
@@ -93,7 +94,7 @@ void Route::takeEditBack() {
         setSelectedLeg(flownLeg, false);
     }
     markChanged(false);
-    if (isReverted) post("route_did_revert_to_last_saved_state"_S);
+    if (isReverted) post(notification::routeReverted);
 }
 
 // Legs

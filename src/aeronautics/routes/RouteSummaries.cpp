@@ -4,6 +4,7 @@
 #include "aeronautics/routes/routeGeodesy.h"
 #include "core/text/BaseLocalizationManager.h"
 #include "geography/elevation/ElevationSampler.h"
+#include "geography/waypointKeys.h"
 
 namespace {
 
@@ -17,9 +18,9 @@ std::vector<BaseGeoPoint> patternPointsOf(RouteWaypoint* waypoint) {
 }
 
 BaseDictionary* rowOfPatternPoint(const BaseGeoPoint& point, Waypoint_Type type) {
-    BaseDictionary* row = Dict("waypoint_type"_S, static_cast<int32_t>(type));
-    row->setPointForKeys(point, "waypoint_longitude"_S, "waypoint_latitude"_S);
-    row->setDoubleForKey(ElevationSampler::sharedSampler()->elevationAtPoint(point), "waypoint_elevation_meters"_S,
+    BaseDictionary* row = Dict(waypointKey::type, static_cast<int32_t>(type));
+    row->setPointForKeys(point, waypointKey::longitude, waypointKey::latitude);
+    row->setDoubleForKey(ElevationSampler::sharedSampler()->elevationAtPoint(point), waypointKey::elevationInMetres,
                          unitKind::Distance);
     return row;
 }

@@ -5,6 +5,7 @@
 #include "core/logging/log.h"
 #include "core/values/Base64.h"
 #include "core/values/Units.h"
+#include "geography/waypointKeys.h"
 
 namespace {
 
@@ -28,12 +29,12 @@ RouteWaypoint* RouteWaypoint::waypointWithDictionary(BaseDictionary* point) {
 void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
     location_ = locationOfRecord(point);
     elevation_ =
-        lengthIn(point, "waypoint_elevation_meters"_S, point->doubleForKey("waypoint_elevation"_S) * metresPerFoot);
+        lengthIn(point, waypointKey::elevationInMetres, point->doubleForKey(waypointKey::elevation) * metresPerFoot);
     if (!std::isfinite(elevation_)) elevation_ = 0;
     type_ = typeOfRecord(point);
     category_ = waypointTypeName(type_);
-    identifier_ = point->stringForKey("waypoint_id"_S);
-    name_ = point->stringForKey("waypoint_name"_S);
+    identifier_ = point->stringForKey(waypointKey::identifier);
+    name_ = point->stringForKey(waypointKey::name);
     orientation_ = NAN;
     if (isRadialNavaidType(type_))
         orientation_ = point->doubleForKey("mag_dec"_S, point->doubleForKey("main_runway_orientation"_S, NAN));
@@ -50,14 +51,14 @@ void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
 
 BaseDictionary* RouteWaypoint::knownValues() const {
     BaseDictionary* point =
-        Dict("waypoint_category"_S, category_, "waypoint_id"_S, identifier_, "waypoint_name"_S, name_, "user_tag"_S,
-             userTag_, "id"_S, databaseId_, "waypoint_type"_S, static_cast<int32_t>(type_), "weight"_S, weight_,
-             "custom"_S, int32_t{isCustom_}, "platform"_S, platform_, "closed_field"_S, isClosedField_);
+        Dict("waypoint_category"_S, category_, waypointKey::identifier, identifier_, waypointKey::name, name_,
+             "user_tag"_S, userTag_, "id"_S, databaseId_, waypointKey::type, static_cast<int32_t>(type_), "weight"_S,
+             weight_, "custom"_S, int32_t{isCustom_}, "platform"_S, platform_, "closed_field"_S, isClosedField_);
     const double elevation = elevation_ > highestWithoutData ? elevation_ : 0;
-    point->setDoubleForKey(location_.latitude, "waypoint_latitude"_S, unitKind::Angle);
-    point->setDoubleForKey(location_.longitude, "waypoint_longitude"_S, unitKind::Angle);
-    point->setDoubleForKey(elevation / metresPerFoot, "waypoint_elevation"_S);
-    point->setDoubleForKey(elevation, "waypoint_elevation_meters"_S, unitKind::Distance);
+    point->setDoubleForKey(location_.latitude, waypointKey::latitude, unitKind::Angle);
+    point->setDoubleForKey(location_.longitude, waypointKey::longitude, unitKind::Angle);
+    point->setDoubleForKey(elevation / metresPerFoot, waypointKey::elevation);
+    point->setDoubleForKey(elevation, waypointKey::elevationInMetres, unitKind::Distance);
     point->setDoubleForKey(plannedAltitude_, "planned_altitude"_S, unitKind::Distance);
     point->setDoubleForKey(plannedAltitudeAfter_, "planned_altitude_after"_S, unitKind::Distance);
     if (isRadialNavaidType(type_)) point->setDoubleForKey(orientation_, "main_runway_orientation"_S, unitKind::Angle);
@@ -79,7 +80,7 @@ BaseDictionary* RouteWaypoint::pointDictionary() {
 
 void RouteWaypoint::takeRecord(BaseDictionary* record) {
     BaseDictionary* point = knownValues();
-    if (record->containsKey("waypoint_elevation"_S)) point->removeObjectForKey("waypoint_elevation_meters"_S);
+    if (record->containsKey(waypointKey::elevation)) point->removeObjectForKey(waypointKey::elevationInMetres);
     point->addEntriesFromDictionary(record);
     const double elevationBefore = elevation_;
     fillFromDictionary(point);

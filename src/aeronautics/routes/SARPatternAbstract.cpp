@@ -2,6 +2,7 @@
 
 #include "aeronautics/routes/SARPatterns.h"
 #include "aeronautics/routes/routeGeodesy.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "core/notifications/NotificationCenter.h"
 
 SARPatternAbstract* SARPatternAbstract::patternWithType(int32_t code) {
@@ -91,7 +92,7 @@ void SARPatternAbstract::invalidate() {
     if (!path_) return;
     path_ = nullptr;
     turnMarkers_ = nullptr;
-    NotificationCenter::notify("kSARPatternDidUpdate"_S, nullptr, this);
+    NotificationCenter::notify(notification::searchPatternChanged, nullptr, this);
 }
 
 void SARPatternAbstract::addTurnMarker(const BaseGeoPoint& point, double bearing) {

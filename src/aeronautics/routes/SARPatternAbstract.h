@@ -8,7 +8,8 @@
 /// A search-and-rescue pattern: the path that is flown from a waypoint before the route goes on. This base has none.
 ///
 /// Belongs to its waypoint, and is used under the lock of the route. The path is made when it is first asked for;
-/// "kSARPatternDidUpdate" tells that one which was made no longer holds. Metres, degrees, metres a second.
+/// `notification::searchPatternChanged` tells that one which was made no longer holds. Metres, degrees, metres a
+/// second.
 class SARPatternAbstract : public Object<"SARPatternAbstract", BaseSerializableModuleAbstract> {
 public:
     enum Type : int32_t { Ladder = 0, ExpandingSquare = 1, Sectors = 2, RaceTrack = 3, Pathless = 4 };

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 #include "aeronautics/wp/WaypointsLoaderVector.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
@@ -11,6 +13,7 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/values/Units.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
 
 namespace {
@@ -50,10 +53,12 @@ WaypointsDatabase* WaypointsDatabase::shared() { return sharedInstance<Waypoints
 WaypointsDatabase::WaypointsDatabase() : WaypointsDatabase(CloudFoldersManager::sharedManager()) {}
 
 WaypointsDatabase::WaypointsDatabase(CloudFoldersManager* folders) : folders_(folders) {
-    setFilteredMask(static_cast<uint32_t>(settings()->getIntegerValue("filteredMask"_S)), false);
-    setRunwaysFilter(settings()->getIntValue("runwaysFilter"_S), settings()->getBoolValue("pavedRunwayOnly"_S), false);
+    setFilteredMask(static_cast<uint32_t>(settings()->getIntegerValue(setting::shownWaypointTypes)), false);
+    setRunwaysFilter(settings()->getIntValue(setting::shortestRunway),
+                     settings()->getBoolValue(setting::onlyPavedRunways), false);
     openSources();
-    NotificationCenter::subscribe(this, "cloudFoldersHasChanged"_S, [this](NotificationMessage&) { reloadSources(); });
+    NotificationCenter::subscribe(this, notification::cloudFoldersChanged,
+                                  [this](NotificationMessage&) { reloadSources(); });
     registerPayloadGetter(this);
 }
 
@@ -66,7 +71,7 @@ void WaypointsDatabase::reloadSources() {
     announceChange();
 }
 
-void WaypointsDatabase::announceChange() { NotificationCenter::notify("waypoints_list_changed"_S, nullptr, this); }
+void WaypointsDatabase::announceChange() { NotificationCenter::notify(notification::waypointsChanged, nullptr, this); }
 
 void WaypointsDatabase::openSources() {
     BaseAutoreleaseInstance pool;
@@ -187,7 +192,7 @@ void WaypointsDatabase::setFilteredMask(uint32_t mask, bool store) {
         const std::lock_guard lock(mutex_);
         if (std::exchange(filters_.mask, mask) == mask || !store) return;
     }
-    settings()->setValue("filteredMask"_S, mask);
+    settings()->setValue(setting::shownWaypointTypes, mask);
     announceChange();
 }
 
@@ -197,8 +202,8 @@ void WaypointsDatabase::setRunwaysFilter(int32_t filter, bool pavedOnly, bool st
         const Filters before = std::exchange(filters_, {filters_.mask, filter, pavedOnly});
         if ((before.runways == filter && before.pavedOnly == pavedOnly) || !store) return;
     }
-    settings()->setValue("runwaysFilter"_S, filter);
-    settings()->setValue("pavedRunwayOnly"_S, pavedOnly);
+    settings()->setValue(setting::shortestRunway, filter);
+    settings()->setValue(setting::onlyPavedRunways, pavedOnly);
     announceChange();
 }
 
@@ -226,9 +231,10 @@ void WaypointsDatabase::applyRunwayFilter(WaypointRecords* records) {
     if (minimumLength == 0 && !wanted.pavedOnly) return;
     const auto hasFittingRunway = [&](const Retained<WaypointsLoaderAbstract>& loader, BaseDictionary* airport) {
         for (auto* runway : ItemsOf<BaseDictionary>(loader->runways(airport))) {
-            const int32_t surface = runway->intForKey("sfc_ty"_S);
+            const int32_t surface = runway->intForKey(runwayKey::surface);
             const bool isPaved = surface == 1 || surface == 2;
-            if (runway->doubleForKey("len_ft"_S) * metresPerFoot >= minimumLength && (isPaved || !wanted.pavedOnly))
+            if (runway->doubleForKey(runwayKey::lengthInFeet) * metresPerFoot >= minimumLength &&
+                (isPaved || !wanted.pavedOnly))
                 return true;
         }
         return false;

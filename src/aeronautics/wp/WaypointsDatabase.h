@@ -7,8 +7,8 @@ class WaypointsLoaderUserDatabase;
 
 /// All waypoints that the library knows: its own, those of the user's cloud group, and the user's.
 ///
-/// Any thread may ask; the first query of a file reads it once. Posts "waypoints_list_changed" when its files or the
-/// stored filters change.
+/// Any thread may ask; the first query of a file reads it once. Posts `notification::waypointsChanged` when its files
+/// or the stored filters change.
 class WaypointsDatabase final : public Object<"WaypointsDatabase">, public VDPayloadGetter {
 public:
     enum Source : uint32_t { BuiltIn = 1, Cloud = 2, User = 4, AllSources = 7 };

@@ -5,6 +5,8 @@
 #include "core/text/characters.h"
 #include "core/values/unitKind.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "geography/waypointKeys.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
 
 using Loader = WaypointsLoaderAbstract;
 
@@ -34,7 +36,7 @@ WaypointRecords* Loader::waypointsAround(const BaseGeoPoint& location, double ra
                 const BaseGeoPoint position = locationOfRecord(record);
                 const double distance = GeoCalculus::distanceBetween(location, position);
                 if (!isWanted(record, types) || !(distance < radius)) continue;
-                record->setPointForKeys(position, "waypoint_longitude"_S, "waypoint_latitude"_S);
+                record->setPointForKeys(position, waypointKey::longitude, waypointKey::latitude);
                 record->setDoubleForKey(distance, "current_distance"_S, unitKind::Distance);
                 if (typeOfRecord(record) == Waypoint_Type::Airport)
                     record->setObjectForKey(record->intForKey("main_runway_orientation"_S), "runwayAngle"_S);
@@ -70,7 +72,7 @@ BaseDictionary* Loader::details(BaseDictionary* record) {
 BaseDictionary* Loader::payloadForFeature(uint8_t loaderType, uint64_t mortonId) {
     BaseDictionary* payload = loaderType == loaderType_ ? wholeRecordAt(mortonId) : nullptr;
     if (!payload) return nullptr;
-    payload->setObjectForKey("waypoints"_S, "payloadType"_S);
+    payload->setObjectForKey("waypoints"_S, payloadKey::type);
     payload->addEntriesFromDictionary(details(payload));
     return payload;
 }
@@ -100,7 +102,7 @@ std::vector<BaseString*> Loader::wordsOf(BaseString* text) {
 }
 
 std::vector<BaseString*> Loader::searchedColumns(uint32_t searchFlags) {
-    if (searchFlags & waypointSearch::InName) return {"waypoint_name"_S};
-    if (searchFlags & waypointSearch::InIdentifierAndName) return {"waypoint_id"_S, "waypoint_name"_S};
-    return {"waypoint_id"_S};
+    if (searchFlags & waypointSearch::InName) return {waypointKey::name};
+    if (searchFlags & waypointSearch::InIdentifierAndName) return {waypointKey::identifier, waypointKey::name};
+    return {waypointKey::identifier};
 }

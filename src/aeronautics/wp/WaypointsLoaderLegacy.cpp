@@ -8,6 +8,7 @@
 #include "core/values/Base64.h"
 #include "core/values/BaseDate.h"
 #include "core/values/Units.h"
+#include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderLegacy;
@@ -22,7 +23,9 @@ BaseDictionary* convert(BaseDictionary* row) {
         return row;
     }
     constexpr std::pair<BaseString*, BaseString*> lengths[] = {
-        {"wid_ft"_S, "wid_m"_S}, {"len_ft"_S, "len_m"_S}, {"waypoint_elevation"_S, "waypoint_elevation_meters"_S}};
+        {"wid_ft"_S, "wid_m"_S},
+        {runwayKey::lengthInFeet, runwayKey::lengthInMetres},
+        {waypointKey::elevation, waypointKey::elevationInMetres}};
     for (const auto& [inFeet, inMetres] : lengths)
         if (auto* feet = row->objectForKey<BaseNumber>(inFeet))
             row->setDoubleForKey(feet->doubleValue() * metresPerFoot, inMetres, unitKind::Distance);
@@ -50,7 +53,7 @@ BaseString* conditionFor(BaseString* column, const std::vector<BaseString*>* wor
 Loader::WaypointsLoaderLegacy() : Loader(static_cast<uint8_t>(VEDataKind::kCloudWaypoint)) {}
 
 bool Loader::open(BaseString* path) {
-    const auto hasWaypoints = [](SQLWrapper* file) { return file->hasColumn("waypoints"_S, "waypoint_id"_S); };
+    const auto hasWaypoints = [](SQLWrapper* file) { return file->hasColumn("waypoints"_S, waypointKey::identifier); };
     SQLWrapper* file =
         SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Keep8Statements, {}, hasWaypoints);
     if (file) useDatabase(file);
@@ -86,7 +89,7 @@ WaypointRecords* Loader::recordsInRow(int64_t row) {
 
 BaseDictionary* Loader::wholeRecordAt(uint64_t mortonId) {
     SQLWrapper* file = database();
-    const bool hasIds = file && file->hasColumn("waypoints"_S, "waypoint_morton"_S);
+    const bool hasIds = file && file->hasColumn("waypoints"_S, waypointKey::morton);
     WaypointRecords* records =
         hasIds ? select("SELECT * FROM waypoints WHERE waypoint_morton=? LIMIT 1;"_S, mortonId) : nullptr;
     if (orEmpty(records)->count() == 0) records = recordsNextTo(mortonId);
@@ -120,7 +123,7 @@ WaypointRecords* Loader::searchText(BaseString* text, uint32_t searchFlags, Base
     const std::vector<BaseString*> words = wordsOf(text), columns = searchedColumns(searchFlags);
     if (byWords && words.empty()) return make<WaypointRecords>();
     WaypointRecords* records = nullptr;
-    if (!byWords && columns == std::vector{"waypoint_id"_S}) {
+    if (!byWords && columns == std::vector{waypointKey::identifier}) {
         records = recordsNamed(text, country);
     } else {
         auto* conditions = make<BaseArray>();
@@ -188,15 +191,15 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
 
 bool Loader::knowsFieldOf(BaseDictionary* record) {
     if (isSourceOf(record)) return true;
-    for (BaseDictionary* field : *recordsNamed(record->stringForKey("waypoint_id"_S), nullptr))
+    for (BaseDictionary* field : *recordsNamed(record->stringForKey(waypointKey::identifier), nullptr))
         if (isAtPlaceOf(record, locationOfRecord(field))) return true;
     return false;
 }
 
 WaypointRecords* Loader::detailsIn(BaseString* table, BaseDictionary* record) {
     if (!knowsFieldOf(record)) return nullptr;
-    WaypointRecords* rows = rowsOfField(table, record->stringForKey("waypoint_id"_S));
-    for (BaseDictionary* row : *rows) row->removeObjectForKey("waypoint_id"_S);
+    WaypointRecords* rows = rowsOfField(table, record->stringForKey(waypointKey::identifier));
+    for (BaseDictionary* row : *rows) row->removeObjectForKey(waypointKey::identifier);
     return rows->count() > 0 ? convertAll(rows) : nullptr;
 }
 

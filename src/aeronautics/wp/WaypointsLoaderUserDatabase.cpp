@@ -1,5 +1,6 @@
 #include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
@@ -66,7 +67,7 @@ bool Loader::open(BaseString* path) {
     if (!file) return false;
     path_ = path;
     use(file);
-    for (BaseString* name : {"kCustomWaypointsUpdated"_S, "kCustomAirspacesUpdated"_S})
+    for (BaseString* name : {notification::userWaypointsChanged, notification::userAirspacesChanged})
         NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { openPresentFile(); });
     return true;
 }

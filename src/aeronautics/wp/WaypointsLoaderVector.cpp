@@ -7,6 +7,7 @@
 #include "core/sql/SQLCursor.h"
 #include "core/values/BaseDate.h"
 #include "core/values/Units.h"
+#include "geography/waypointKeys.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/database/decompression.h"
@@ -22,7 +23,7 @@ BaseGeoPoint positionOfRow(int64_t row) {
 }
 
 BaseString* textIn(BaseString* column, Aero::Waypoint* waypoint) {
-    return orEmpty(column == "waypoint_id"_S ? waypoint->idtext.get() : waypoint->name.get());
+    return orEmpty(column == waypointKey::identifier ? waypoint->idtext.get() : waypoint->name.get());
 }
 
 bool contains(BaseString* text, BaseString* part) { return BaseString::containsString(orEmpty(text), part, true); }
@@ -49,14 +50,14 @@ bool Loader::open(BaseString* path) {
     BaseDictionary* tables = orEmpty(make<VectorDatabaseMetadata>(file)->valuesOfAllTables());
     for (BaseString* name : *tables->allKeysAsStrings()) {
         BaseDictionary* metadata = tables->dictionaryForKey(name);
-        if (!"morton"_S->isEqual(metadata->stringForKey("data_structure"_S, ""_S))) continue;
-        if (!"Aero.Waypoint"_S->isEqual(metadata->stringForKey("protobuf_class"_S, ""_S))) continue;
+        if (!"morton"_S->isEqual(metadata->stringForKey(metadataKey::structure, ""_S))) continue;
+        if (!"Aero.Waypoint"_S->isEqual(metadata->stringForKey(metadataKey::featureClass, ""_S))) continue;
         BaseString* table = SQLWrapper::quotedIdentifier(name);
         tables_.push_back(
             {formatted("SELECT id, data FROM %S", table), formatted("SELECT data FROM %S WHERE id=?", table),
-             decompressionCode(metadata->stringForKey("compression"_S)),
+             decompressionCode(metadata->stringForKey(metadataKey::compression)),
              static_cast<uint32_t>(metadata->dictionaryForKey("constant_fields"_S)->intForKey("weight"_S))});
-        creationTime_ = metadata->objectForKey<BaseNumber>("creation_time"_S);
+        creationTime_ = metadata->objectForKey<BaseNumber>(metadataKey::creationTime);
     }
     if (!tables_.empty()) useDatabase(file);
     return !tables_.empty();
@@ -117,11 +118,11 @@ WaypointRecords* Loader::recordsInRow(int64_t row) {
 
 BaseDictionary* Loader::recordOf(int64_t row, Aero::Waypoint* waypoint) const {
     BaseDictionary* record =
-        Dict("id"_S, row, "waypoint_id"_S, orEmpty(waypoint->idtext.get()), "waypoint_name"_S, waypoint->name,
-             "waypoint_type"_S, static_cast<int32_t>(waypoint->type), "main_runway_orientation"_S,
+        Dict("id"_S, row, waypointKey::identifier, orEmpty(waypoint->idtext.get()), waypointKey::name, waypoint->name,
+             waypointKey::type, static_cast<int32_t>(waypoint->type), "main_runway_orientation"_S,
              waypoint->main_orientation, "weight"_S, waypoint->weight, "wp_source"_S, sourceNumber);
-    record->setPointForKeys(positionOfRow(row), "waypoint_longitude"_S, "waypoint_latitude"_S);
-    setLength(record, waypoint->elevation, "waypoint_elevation"_S, "waypoint_elevation_meters"_S);
+    record->setPointForKeys(positionOfRow(row), waypointKey::longitude, waypointKey::latitude);
+    setLength(record, waypoint->elevation, waypointKey::elevation, waypointKey::elevationInMetres);
     return record;
 }
 
@@ -145,10 +146,10 @@ WaypointRecords* Loader::searchText(BaseString* text, uint32_t searchFlags, Base
         return byWords ? std::ranges::all_of(words, [&](BaseString* word) { return contains(value, word); })
                        : value->isEqual(text);
     };
-    if (!byWords && columns == std::vector{"waypoint_id"_S}) {
+    if (!byWords && columns == std::vector{waypointKey::identifier}) {
         for (const int64_t row : rowsNamed(text))
             for (BaseDictionary* record : *recordsInRow(row))
-                if (fits(record->stringForKey("waypoint_id"_S, ""_S))) records->addObject(record);
+                if (fits(record->stringForKey(waypointKey::identifier, ""_S))) records->addObject(record);
     } else {
         records = recordsPassing([&](Aero::Waypoint* waypoint) {
             return std::ranges::any_of(columns, [&](BaseString* column) { return fits(textIn(column, waypoint)); });
@@ -170,7 +171,7 @@ WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* 
 // Details
 
 Aero::Waypoint* Loader::fieldOf(BaseDictionary* record) {
-    BaseString* identifier = record->stringForKey("waypoint_id"_S);
+    BaseString* identifier = record->stringForKey(waypointKey::identifier);
     for (const int64_t row : rowsNamed(identifier)) {
         if (!isAtPlaceOf(record, positionOfRow(row))) continue;
         for (Aero::Waypoint* waypoint : waypointsInRow(row))
@@ -186,9 +187,9 @@ WaypointRecords* Loader::runways(BaseDictionary* record) {
     if (!field) return nullptr;
     auto* records = make<WaypointRecords>();
     for (auto* runway : ItemsOf<Aero::Runway>(field->runways)) {
-        BaseDictionary* row = Dict("rw_id"_S, runway->identifier, "rw_orientation"_S, runway->orientation, "sfc_ty"_S,
-                                   static_cast<int32_t>(runway->surface_type));
-        setLength(row, runway->length, "len_ft"_S, "len_m"_S);
+        BaseDictionary* row = Dict("rw_id"_S, runway->identifier, "rw_orientation"_S, runway->orientation,
+                                   runwayKey::surface, static_cast<int32_t>(runway->surface_type));
+        setLength(row, runway->length, runwayKey::lengthInFeet, runwayKey::lengthInMetres);
         setLength(row, runway->width, "wid_ft"_S, "wid_m"_S);
         records->addObject(row);
     }

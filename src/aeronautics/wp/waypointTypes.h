@@ -4,6 +4,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoPoint.h"
+#include "geography/waypointKeys.h"
 #include "vectordataengine/messages/Aero.h"
 
 constexpr int32_t codeOf(Aero::WaypointType type) { return static_cast<int32_t>(type); }
@@ -52,9 +53,9 @@ BaseString* waypointTypeName(Waypoint_Type type);
 // "waypoint_type", "waypoint_longitude", "waypoint_latitude", "waypoint_elevation" in feet, and more.
 
 inline Waypoint_Type typeOfRecord(BaseDictionary* record) {
-    return Waypoint_Type{record->intForKey("waypoint_type"_S)};
+    return Waypoint_Type{record->intForKey(waypointKey::type)};
 }
 inline BaseGeoPoint locationOfRecord(BaseDictionary* record) {
-    return BaseGeoPoint::fromDictionaryKeys(record, "waypoint_longitude"_S, "waypoint_latitude"_S);
+    return BaseGeoPoint::fromDictionaryKeys(record, waypointKey::longitude, waypointKey::latitude);
 }
 inline bool isCustomWaypoint(BaseDictionary* record) { return record->boolForKey("custom"_S); }

@@ -1,5 +1,6 @@
 #include "core/containers/BaseCache.h"
 
+#include "core/containers/memoryWarning.h"
 #include "core/notifications/NotificationCenter.h"
 
 class BaseCache::Item final : public Object<"BaseCache::Item"> {
@@ -12,8 +13,7 @@ public:
 
 BaseCache::BaseCache(uint32_t capacity, Loader loader)
     : capacity_(capacity), loader_(std::move(loader)), items_(makeRetained<BaseDictionary>(capacity + 1)) {
-    NotificationCenter::subscribe(this, "UIApplicationDidReceiveMemoryWarningNotification"_S,
-                                  [this](NotificationMessage&) { clear(); });
+    NotificationCenter::subscribe(this, notification::memoryWarning, [this](NotificationMessage&) { clear(); });
 }
 
 BaseObject* BaseCache::objectForKey(BaseImmutableObject* key) {

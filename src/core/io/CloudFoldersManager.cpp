@@ -28,8 +28,8 @@ void CloudFoldersManager::setCurrentGroup(BaseString* group, bool notify) {
 }
 
 void CloudFoldersManager::notifyFoldersChanged() {
-    NotificationCenter::notify("cloudFoldersHasChanged"_S);
-    NotificationCenter::notify("cloudEnvironmentHasChanged"_S, nullptr, this, {}, NotifyMainThread);
+    NotificationCenter::notify(notification::cloudFoldersChanged);
+    NotificationCenter::notify(notification::cloudEnvironmentChanged, nullptr, this, {}, NotifyMainThread);
 }
 
 BaseString* CloudFoldersManager::groupFolder(BaseString* base, BaseString* group, BaseString* account) {

@@ -4,6 +4,13 @@
 #include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
 
+namespace notification {
+/// The user's data lies in other folders from now on.
+inline constexpr BaseString* cloudFoldersChanged = "cloudFoldersHasChanged"_S;
+/// Follows on the main thread. The sender is the manager.
+inline constexpr BaseString* cloudEnvironmentChanged = "cloudEnvironmentHasChanged"_S;
+}  // namespace notification
+
 /// Knows where the data lies that the user shares through a cloud account: each group has a folder of its own beside
 /// the local data of a kind, "BASE/.cloud/ACCOUNT-GROUP". For any thread.
 ///
@@ -23,7 +30,7 @@ public:
     BaseString* managerId() { return managerId_.get(); }
     void addGroup(BaseString* group, bool notify);
     void setCurrentGroup(BaseString* group, bool notify);
-    /// Posts "cloudFoldersHasChanged", then "cloudEnvironmentHasChanged" on the main thread.
+    /// Posts `notification::cloudFoldersChanged`, then `notification::cloudEnvironmentChanged` on the main thread.
     void notifyFoldersChanged();
 
     // What the platform knows of a kind of data, such as "documents" or "waypoints": null for nothing

@@ -50,11 +50,11 @@ void LowDiskSpaceMonitor::setState(uint64_t forImportantData, uint64_t forOpport
     if (now.isLowForImportantData() != before.isLowForImportantData()) {
         showOrWithdrawAlert(now.isLowForImportantData());
         logDebug("Low disk space status for important data changed: %s", now.isLowForImportantData());
-        NotificationCenter::notify("kLowDiskSpaceStateChanged"_S, nullptr, this);
+        NotificationCenter::notify(notification::diskSpaceStateChanged, nullptr, this);
     }
     if (now.isLowForOpportunisticData() != before.isLowForOpportunisticData()) {
         logDebug("Low disk space status for opportunistic data changed: %s", now.isLowForOpportunisticData());
-        NotificationCenter::notify("kLowDiskSpaceStateChanged"_S, nullptr, this);
+        NotificationCenter::notify(notification::diskSpaceStateChanged, nullptr, this);
     }
 }
 

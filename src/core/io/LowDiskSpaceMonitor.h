@@ -3,8 +3,13 @@
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "core/threads/LightMutex.h"
 
+namespace notification {
+/// The disk has run full for one kind of data, or has room again. The sender is the monitor.
+inline constexpr BaseString* diskSpaceStateChanged = "kLowDiskSpaceStateChanged"_S;
+}  // namespace notification
+
 /// Tells when the disk that holds the user's data runs full: to users by a message, to the engine by the notification
-/// "kLowDiskSpaceStateChanged". For any thread.
+/// `notification::diskSpaceStateChanged`. For any thread.
 class LowDiskSpaceMonitor final : public Object<"LowDiskSpaceMonitor"> {
 public:
     static constexpr uint64_t unknown = ~uint64_t{0};

@@ -6,6 +6,7 @@
 #include "core/logging/BaseException.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/notifications/userMessages.h"
 #include "core/objects/BaseNull.h"
 #include "core/objects/WeakRefObject.h"
 #include "core/remote/HandedOutReferences.h"
@@ -87,7 +88,7 @@ bool BaseObject::writeToFile(BaseString* path) {
 void BaseObject::presentAlert(BaseString* title, BaseString* message, BaseString* button) {
     logWarning("Present alert '%S' : '%S'", title, message);
     NotificationCenter::notifyOnMainThread(
-        "_show_user_alert_notification"_S,
+        notification::userAlert,
         Dict("_user_alert_title"_S, title, "_user_alert_message"_S, message, "_user_alert_button"_S, button));
 }
 

@@ -4,81 +4,54 @@
 
 #include "core/values/BaseNumber.h"
 
+DefaultSettings::DefaultSettings(std::initializer_list<DefaultSetting> settings) {
+    BaseAutoreleaseInstance pool;
+    for (const auto& [keyPath, value, kind] : settings) {
+        const auto* quantity = std::get_if<double>(&value);
+        BaseObject* object = quantity ? BaseNumber::numberWithDouble(*quantity, kind)
+                                      : std::visit([](auto plain) -> BaseObject* { return boxed(plain); }, value);
+        defaultSettings()->setObjectForKey(object, keyPath);
+    }
+}
+
+BaseDictionary* defaultSettings() {
+    static BaseDictionary* const defaults = new BaseDictionary(64u);
+    return defaults;
+}
+
 namespace {
 
 constexpr double notANumber = std::numeric_limits<double>::quiet_NaN();
-constexpr double day = 86400;  // seconds
 
-/// Where the map begins before the first position is known, in degrees: Greenwich.
-constexpr double firstLatitude = 51.4779, firstLongitude = 0;
-
-BaseString* const enabled[] = {
-    "elevationGraph"_S,
-    "runInBackground"_S,
-    "airspacesOnElevation"_S,
-    "autoAppCharts"_S,
-    "kEnteringAirspaceNotifications"_S,
-    "railwaysOnMap"_S,
-    "sensor_use_udp"_S,
-    "sensor_binary_protocol"_S,
-    "kDetectTakeOffBasedOnSpeed"_S,
-    "showAdvertAgain"_S,
-    "showDisclaimer"_S,
-    "LetAppRunInBackground"_S,
-    "kAirspacesNotifShowAllOnMap"_S,
-    "elevation_graph_enabled"_S,
-    "kShowBuiltinWpts"_S,
-    "advisoryOnMap"_S,
-    "notamsOnMap"_S,
-    "advisoryOnMap_radius"_S,
-    "notamsOnMap_radius"_S,
-    "kPrioritizeDetailedMaps"_S,
-    "notamsRadiusOn"_S,
-};
-
-const struct {
-    BaseString* keyPath;
-    int64_t value;
-} integers[] = {
-    {"filteredMask"_S, 0x1FCDE},
-    {"zonesFilteredMask"_S, 0xB2BF001E},  // beyond 31 bits: to be read as 64 bits, or tested unsigned
-    {"zonesAlt"_S, 15000},
+/// The host's own: nothing in the library reads them.
+const DefaultSettings hostSettings{
+    {"elevationGraph"_S, true},
+    {"runInBackground"_S, true},
+    {"airspacesOnElevation"_S, true},
+    {"autoAppCharts"_S, true},
+    {"kEnteringAirspaceNotifications"_S, true},
+    {"railwaysOnMap"_S, true},
+    {"sensor_use_udp"_S, true},
+    {"sensor_binary_protocol"_S, true},
+    {"showAdvertAgain"_S, true},
+    {"showDisclaimer"_S, true},
+    {"LetAppRunInBackground"_S, true},
+    {"kAirspacesNotifShowAllOnMap"_S, true},
+    {"elevation_graph_enabled"_S, true},
+    {"advisoryOnMap_radius"_S, true},
+    {"notamsOnMap_radius"_S, true},
+    {"notamsRadiusOn"_S, true},
     {"map_settings_display_options_mask"_S, 0x100000},
     {"selected_map_type"_S, 1},
-    {"auto_cached_size_limit"_S, 10'000'000'000},
-    {"SensorsMode2"_S, 1},
     {"show_route_corridor"_S, -1},
-};
-
-const struct {
-    BaseString* keyPath;
-    double value;
-    uint8_t unitKind;
-} quantities[] = {
-    {"notamsOnMap_duration"_S, day, unitKind::Time},
-    {"greenPowerlineMax"_S, 40, unitKind::Distance},
-    {"redPowerlineMin"_S, 60, unitKind::Distance},
-    {"kQNHValKey"_S, 101325, unitKind::Pressure},
+    {"greenPowerlineMax"_S, 40.0, unitKind::Distance},
+    {"redPowerlineMin"_S, 60.0, unitKind::Distance},
+    {"kQNHValKey"_S, 101325.0, unitKind::Pressure},
     {"kQNHLatKey"_S, notANumber, unitKind::Angle},
     {"kQNHLonKey"_S, notANumber, unitKind::Angle},
-    {"refresh.flightRecorderRefresh"_S, 1, unitKind::Time},
-    {"last_valid_latitude"_S, firstLatitude, unitKind::Angle},
-    {"last_valid_longitude"_S, firstLongitude, unitKind::Angle},
-    {"kObstaclesAircraftMaxAltDelta"_S, 15000, unitKind::Distance},
+    {"refresh.flightRecorderRefresh"_S, 1.0, unitKind::Time},
+    {"kObstaclesAircraftMaxAltDelta"_S, 15000.0, unitKind::Distance},
+    {"pilotInCommand"_S, ""_S},
 };
 
 }  // namespace
-
-BaseDictionary* defaultSettings() {
-    static BaseDictionary* const defaults = [] {
-        BaseAutoreleaseInstance pool;
-        auto* made = new BaseDictionary(64u);
-        for (auto* keyPath : enabled) made->setObjectForKey(true, keyPath);
-        for (const auto& [keyPath, value] : integers) made->setObjectForKey(value, keyPath);
-        for (const auto& [keyPath, value, kind] : quantities)
-            made->setObjectForKey(BaseNumber::numberWithDouble(value, kind), keyPath);
-        made->setObjectForKey(""_S, "pilotInCommand"_S);
-        return made;
-    }();
-    return defaults;
-}

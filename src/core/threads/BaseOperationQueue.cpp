@@ -19,7 +19,7 @@ void BaseOperationQueue::addOperation(BaseOperation* operation, bool atFront) {
     if (!operation || operation->isCancelled()) return;
     bool wasEmpty = false;
     underLock([&] { wasEmpty = pending_.empty(); });
-    if (wasEmpty) notify("kQueueOperationsStarted"_S);  // before the work, which may be done in no time
+    if (wasEmpty) notify(notification::queueStarted);  // before the work, which may be done in no time
     updateAndNotify([&] { pending_.insert(atFront ? pending_.begin() : pending_.end(), operation); });
 }
 
@@ -94,7 +94,7 @@ void BaseOperationQueue::finishCurrentOperation() {
         isEmpty = pending_.empty();
         further = completionNotificationName_;
     });
-    if (isEmpty) notify("kQueueAllOperationCompleted"_S);
+    if (isEmpty) notify(notification::queueFinished);
     if (isEmpty && further) notify(further);
     underLock([this] { current_ = nullptr; });
 }

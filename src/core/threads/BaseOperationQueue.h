@@ -6,10 +6,17 @@
 #include "core/threads/BaseOperation.h"
 #include "core/threads/BaseThread.h"
 
+namespace notification {
+/// Work has come to an empty queue: its name is under "queue_name", and the queue is the sender.
+inline constexpr BaseString* queueStarted = "kQueueOperationsStarted"_S;
+/// All of it is done. Likewise.
+inline constexpr BaseString* queueFinished = "kQueueAllOperationCompleted"_S;
+}  // namespace notification
+
 /// Runs operations one at a time, in order, on a thread of its own.
 ///
-/// Tells on the main thread when work comes ("kQueueOperationsStarted") and when all is done
-/// ("kQueueAllOperationCompleted"), with its name as "queue_name". Once nobody holds the queue, what still waits is
+/// Tells on the main thread when work comes (`notification::queueStarted`) and when all is done
+/// (`notification::queueFinished`), with its name as "queue_name". Once nobody holds the queue, what still waits is
 /// cancelled; releasing it waits for nothing. Who needs the running operation gone calls `stopThread` first.
 class BaseOperationQueue final : public Object<"BaseOperationQueue">, public BaseThread {
 public:
@@ -29,7 +36,7 @@ public:
     void runPendingOperations();
 
     void setName(BaseString* name);
-    /// Is posted after each "kQueueAllOperationCompleted".
+    /// Is posted after each `notification::queueFinished`.
     void setCompletionNotificationName(BaseString* name);
 
 private:

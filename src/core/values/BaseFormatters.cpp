@@ -15,7 +15,7 @@ void chooseUnits(BaseString* setting) {
     if (setting->isEqual("units"_S)) {
         registerUnitAlias("DISTANCE", unitForName(choice == 1 ? "SM" : choice == 2 ? "km" : "NM"));
         registerUnitAlias("SPEED", unitForName(choice == 1 ? "MPH" : choice == 2 ? "km/h" : "kts"));
-    } else if (setting->isEqual("heightUnit"_S)) {
+    } else if (setting->isEqual(setting::heightUnit)) {
         registerUnitAlias("ALTITUDE", unitForName(choice == 1 ? "m" : "ft"));
     }
 }
@@ -59,7 +59,7 @@ BaseString* decimalHours(double seconds) { return isDuration(seconds) ? formatte
 BaseFormatters* BaseFormatters::sharedInstance() { return ::sharedInstance<BaseFormatters>(); }
 
 BaseFormatters::BaseFormatters() {
-    for (BaseString* setting : {"units"_S, "heightUnit"_S}) {
+    for (BaseString* setting : {"units"_S, setting::heightUnit}) {
         ConfigurationManager::sharedInstance()->addObserver(this, setting);
         chooseUnits(setting);
     }

@@ -78,8 +78,8 @@ BaseObject* CoordinatesManager::createShared() {
 }
 
 CoordinatesManager::CoordinatesManager(CoordinatesFormat format) {
-    NotificationCenter::subscribe(this, "current_map_lod_changed"_S, &CoordinatesManager::mapLevelChanged);
-    NotificationCenter::subscribe(this, "kMsgVectorMapLODChanged"_S, &CoordinatesManager::vectorMapLevelChanged);
+    NotificationCenter::subscribe(this, notification::flatMapLevelChanged, &CoordinatesManager::mapLevelChanged);
+    NotificationCenter::subscribe(this, notification::cubicMapLevelChanged, &CoordinatesManager::vectorMapLevelChanged);
     setFormat(format);
 }
 

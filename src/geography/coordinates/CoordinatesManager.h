@@ -6,6 +6,13 @@
 #include "core/settings/ConfigurationMessage.h"
 #include "geography/coordinates/TileGridNotation.h"
 
+namespace notification {
+/// The map tells the level of detail of its flat tiles: "zoom", and "system" 0.
+inline constexpr BaseString* flatMapLevelChanged = "current_map_lod_changed"_S;
+/// The same for the tiles of the cube: "LOD".
+inline constexpr BaseString* cubicMapLevelChanged = "kMsgVectorMapLODChanged"_S;
+}  // namespace notification
+
 /// Writes positions in the format that the user chose, and reads them.
 ///
 /// The shared manager follows the setting "coordinateMode"; others keep the format that they are made with. Any thread

@@ -16,7 +16,7 @@ LockedObjectSlot<ElevationSampler>& sharedSlot() {
 
 ElevationSampler::ElevationSampler() : queue(make<BaseOperationQueue>()) {
     queue->setName("ElevationSamplerQueue"_S);
-    queue->setCompletionNotificationName("kElevationVectorDidUpdateNotification"_S);
+    queue->setCompletionNotificationName(notification::elevationChanged);
 }
 
 ElevationSampler* ElevationSampler::sharedSampler() { return sharedSlot().get(); }

@@ -6,10 +6,15 @@
 #include "core/threads/BaseOperationQueue.h"
 #include "geography/elevation/ElevationCache.h"
 
+namespace notification {
+/// Profiles have been sampled, or there is new terrain to sample.
+inline constexpr BaseString* elevationChanged = "kElevationVectorDidUpdateNotification"_S;
+}  // namespace notification
+
 class ElevationVector;
 
 /// Knows how high the terrain is, and computes long profiles on a thread of its own, one at a time. Each time none is
-/// left, "kElevationVectorDidUpdateNotification" is posted on the main thread.
+/// left, `notification::elevationChanged` is posted on the main thread.
 ///
 /// The shared sampler knows no terrain until somebody installs one that does. Any thread may ask.
 class ElevationSampler : public BaseObject {

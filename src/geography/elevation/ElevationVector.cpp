@@ -21,8 +21,8 @@ double roughLookups(const ElevationLeg& leg) {
 }  // namespace
 
 ElevationVector::ElevationVector(bool usesCache) : usesCache(usesCache) {
-    NotificationCenter::subscribe(this, "kElevationVectorDidUpdateNotification"_S,
-                                  &ElevationVector::profilesOrTerrainDidChange, NotifyMainThread);
+    NotificationCenter::subscribe(this, notification::elevationChanged, &ElevationVector::profilesOrTerrainDidChange,
+                                  NotifyMainThread);
 }
 
 void ElevationVector::setPoints(const BaseGeoPoint& start, const BaseGeoPoint& end, double width, bool extends) {

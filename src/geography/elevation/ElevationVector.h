@@ -7,7 +7,7 @@
 
 /// The terrain profile of a leg. A short leg is sampled at once, a longer one comes from the cache; what is not there,
 /// or would hold up the main thread, comes from the sampler's thread, which then posts
-/// "kElevationVectorDidUpdateNotification". Profiles that lacked terrain are sampled again when new terrain arrives.
+/// `notification::elevationChanged`. Profiles that lacked terrain are sampled again when new terrain arrives.
 ///
 /// Any thread may read a profile at any time.
 class ElevationVector final : public BaseObject {

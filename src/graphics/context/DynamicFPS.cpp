@@ -38,5 +38,6 @@ void DynamicFPS::update() {
 }
 
 void DynamicFPS::setFramesPerSecond(uint16_t rate) {
-    if (currentRate_.exchange(rate) != rate) NotificationCenter::notify("DynamicFPS"_S, Dict("fps"_S, rate));
+    if (currentRate_.exchange(rate) != rate)
+        NotificationCenter::notify(notification::frameRateChanged, Dict("fps"_S, rate));
 }

@@ -4,8 +4,14 @@
 
 #include "core/objects/BaseObject.h"
 
+namespace notification {
+/// "fps", frames a second.
+inline constexpr BaseString* frameRateChanged = "DynamicFPS"_S;
+}  // namespace notification
+
 /// Decides how many frames a second the map needs: many while the user acts, some while something moves, few
-/// otherwise. Each change is posted as "DynamicFPS" with the rate under "fps"; whoever drives the frames may follow.
+/// otherwise. Each change is posted as `notification::frameRateChanged` with the rate under "fps"; whoever drives the
+/// frames may follow.
 ///
 /// Any thread may report; the thread that draws calls `update`.
 class DynamicFPS final : public Object<"DynamicFPS"> {

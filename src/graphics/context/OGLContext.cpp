@@ -12,13 +12,13 @@ namespace {
 
 void announceCreated() {
     CKVEnvLObj::contextBegan();
-    NotificationCenter::notify("ogl_context_created"_S);
+    NotificationCenter::notify(notification::contextCreated);
 }
 
 /// Listeners drop their names. They delete them as well, unless another context is current by now.
 void announceDestroyed(platform::GLContext context) {
     if (!platform::isCurrent(context)) CKVEnvLObj::contextEnded();
-    NotificationCenter::notify("ogl_context_destroyed"_S);
+    NotificationCenter::notify(notification::contextDestroyed);
     CKVEnvLObj::contextEnded();
 }
 

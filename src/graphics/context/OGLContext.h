@@ -5,12 +5,20 @@
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "platform/gl_surface.h"
 
+namespace notification {
+/// OpenGL objects can be made again.
+inline constexpr BaseString* contextCreated = "ogl_context_created"_S;
+/// The names of all OpenGL objects are void.
+inline constexpr BaseString* contextDestroyed = "ogl_context_destroyed"_S;
+}  // namespace notification
+
 class OGLDraw2D;
 class OGLFBO;
 class OGLShader;
 
 /// The OpenGL context that a thread draws with. Textures and styles hear of a new or lost one by the notifications
-/// "ogl_context_created" and "ogl_context_destroyed", which reach them before the call that causes them returns.
+/// `notification::contextCreated` and `notification::contextDestroyed`, which reach them before the call that causes
+/// them returns.
 class OGLContext final : public Object<"OGLContext"> {
 public:
     /// A borrowed context is somebody else's: its wrapper never unbinds or deletes it.

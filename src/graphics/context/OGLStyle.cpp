@@ -1,6 +1,7 @@
 #include "graphics/context/OGLStyle.h"
 
 #include "core/notifications/NotificationCenter.h"
+#include "graphics/context/OGLContext.h"
 
 CanvasColor canvasColorOf(BaseColor* color) {
     CanvasColor components = {};
@@ -49,7 +50,7 @@ void OGLStyle::roundCorners(float radius) {
 
 void OGLStyle::setTexture(OGLTexture* texture, float depthOffset) {
     if (texture && !std::exchange(isSubscribed_, true))
-        NotificationCenter::subscribeLambda(this, "ogl_context_created"_S, {});
+        NotificationCenter::subscribeLambda(this, notification::contextCreated, {});
     setTextureSlot(texture, 0, depthOffset);
     texture_ = texture;
     updateVisibility();

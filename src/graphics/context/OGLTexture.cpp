@@ -7,6 +7,7 @@
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/values/BaseColor.h"
+#include "graphics/context/OGLContext.h"
 #include "vectorengine/gpu/VETexture.h"
 
 namespace {
@@ -38,7 +39,7 @@ void recolor(BaseImage* image, ImagePixel tint) {
 
 OGLTexture::OGLTexture(BaseString* source, int32_t width, int32_t height)
     : source_(source), imageWidth_(width), imageHeight_(height) {
-    NotificationCenter::subscribeLambda(this, "ogl_context_destroyed"_S, {});
+    NotificationCenter::subscribeLambda(this, notification::contextDestroyed, {});
 }
 
 OGLTexture::~OGLTexture() = default;
@@ -118,5 +119,5 @@ void OGLTexture::makeEngineCopy(BaseImage* image) {
 }
 
 void OGLTexture::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
-    if (objectsAreEqual(name, "ogl_context_destroyed"_S)) releaseForContextLoss();
+    if (objectsAreEqual(name, notification::contextDestroyed)) releaseForContextLoss();
 }

@@ -296,7 +296,7 @@ BaseObject* OGLLayer::valueForKey(BaseString* key) {
 }
 
 void OGLLayer::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
-    if (!objectsAreEqual(name, "kLayoutManagerDidUpdateLayout"_S) || !info || !identifier) return;
+    if (!objectsAreEqual(name, notification::layoutChanged) || !info || !identifier) return;
     if (!objectsAreEqual(info->valueForKey("layerID"_S), identifier)) return;
     const auto* frame = cast<BaseObjectWrapper<LayerRect>>(info->valueForKey("OGLLayerFrame"_S));
     const bool shows = frame && hasArea(frame->value);

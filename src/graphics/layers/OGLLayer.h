@@ -8,6 +8,11 @@
 #include "graphics/layers/LayerGeometry.h"
 #include "vectorengine/data/VEVector.h"
 
+namespace notification {
+/// The host gives the layer "layerID" the "OGLLayerFrame", a wrapped `LayerRect`; an empty one hides it.
+inline constexpr BaseString* layoutChanged = "kLayoutManagerDidUpdateLayout"_S;
+}  // namespace notification
+
 struct BaseAffineTransform;
 class OGLDraw2D;
 class OGLStyle;
@@ -111,7 +116,7 @@ public:
     /// same.
     KeyValueSetResult setValueForKey(BaseObject* value, BaseString* key) override;
     BaseObject* valueForKey(BaseString* key) override;
-    /// "kLayoutManagerDidUpdateLayout" with this layer's identifier as "layerID" gives it the "OGLLayerFrame", a
+    /// `notification::layoutChanged` with this layer's identifier as "layerID" gives it the "OGLLayerFrame", a
     /// wrapped `LayerRect`, and hides it where that has no area.
     void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
 

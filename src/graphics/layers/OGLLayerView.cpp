@@ -48,7 +48,8 @@ void prepareEngine() {
 }  // namespace
 
 OGLLayerView::OGLLayerView(const LayerRect& frame) : Object({0, 0, 32, 32}) {
-    NotificationCenter::subscribeLambdaToNames(this, {"ogl_context_created"_S, "ogl_context_destroyed"_S}, {});
+    NotificationCenter::subscribeLambdaToNames(this, {notification::contextCreated, notification::contextDestroyed},
+                                               {});
     setRenderingThread();
     prepareEngine();
     createRenderingPathLists();
@@ -62,10 +63,10 @@ OGLLayerView::OGLLayerView(const LayerRect& frame) : Object({0, 0, 32, 32}) {
 OGLLayerView::~OGLLayerView() = default;
 
 void OGLLayerView::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) {
-    if (objectsAreEqual(name, "ogl_context_created"_S)) {
+    if (objectsAreEqual(name, notification::contextCreated)) {
         drawContext_ = nullptr;  // the next frame on the canvas takes that of the new context
         setNeedsDisplay();
-    } else if (objectsAreEqual(name, "ogl_context_destroyed"_S)) {
+    } else if (objectsAreEqual(name, notification::contextDestroyed)) {
         releaseGLResources();
         drawContext_ = nullptr;
     } else {
@@ -82,8 +83,8 @@ void OGLLayerView::frameDidChange() {
     const BaseScreen* screen = BaseScreen::sharedInstance();
     const Orientation orientation = screen->getWidthInPixels() > screen->getHeightInPixels() ? Landscape : Portrait;
     if (std::exchange(orientation_, orientation) != orientation)
-        NotificationCenter::notify("layerView_orientation_did_change"_S, nullptr, this);
-    NotificationCenter::notify("kLayerView_frame_did_change"_S, nullptr, this);
+        NotificationCenter::notify(notification::viewOrientationChanged, nullptr, this);
+    NotificationCenter::notify(notification::viewFrameChanged, nullptr, this);
 }
 
 OGLLayer* OGLLayerView::touchEnded(const LayerPoint& point, bool flag) {

@@ -2,6 +2,13 @@
 
 #include "graphics/layers/OGLLayer.h"
 
+namespace notification {
+/// From portrait to landscape or back. The sender is the view.
+inline constexpr BaseString* viewOrientationChanged = "layerView_orientation_did_change"_S;
+/// Follows that, and comes for any other change of the frame too.
+inline constexpr BaseString* viewFrameChanged = "kLayerView_frame_did_change"_S;
+}  // namespace notification
+
 class OGLVectorEngineLayer3D;
 class OGLVectorEngineLayerDbg;
 
@@ -31,7 +38,7 @@ public:
     Retained<BaseColor> clearColor = BaseColor::whiteColor();
 
 protected:
-    /// Posts "kLayerView_frame_did_change", after "layerView_orientation_did_change" where that is so too.
+    /// Posts `notification::viewFrameChanged`, after `notification::viewOrientationChanged` where that is so too.
     void frameDidChange() override;
 
 private:

@@ -7,6 +7,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/values/BaseBuffer.h"
+#include "graphics/context/OGLContext.h"
 #include "graphics/context/OGLDraw2D.h"
 #include "vectorengine/gpu/VEFont.h"
 
@@ -16,7 +17,7 @@ namespace {
 class FontObjectCache final : public BaseTypedDictionary<OGLText::FontObject> {
 public:
     FontObjectCache() {
-        NotificationCenter::subscribe(this, "ogl_context_destroyed"_S,
+        NotificationCenter::subscribe(this, notification::contextDestroyed,
                                       [this](NotificationMessage&) { removeAllObjects(); });
     }
 };

@@ -1,11 +1,14 @@
 #include "sensors/events/GPSEventsController.h"
 
+#include "aeronautics/vehicleKeys.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/Units.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "geography/waypointKeys.h"
+#include "sensors/sensorSettings.h"
 
 namespace {
 
@@ -28,8 +31,9 @@ GPSEventsController* GPSEventsController::sharedInstance() { return ::sharedInst
 GPSEventsController::GPSEventsController()
     : flightValues(makeRetained<AutomaticFlightsValues>(Vehicle::shared())),
       vehicle_(Vehicle::shared()),
-      recordsTimes_(ConfigurationManager::sharedInstance()->getBoolValue("kDetectTakeOffBasedOnSpeed"_S)) {
-    NotificationCenter::subscribe(this, "vtxtUpd"_S, [this](NotificationMessage&) { vehicleDidUpdate(); });
+      recordsTimes_(ConfigurationManager::sharedInstance()->getBoolValue(setting::recordsFlightTimes)) {
+    NotificationCenter::subscribe(this, notification::vehicleMoved,
+                                  [this](NotificationMessage&) { vehicleDidUpdate(); });
 }
 
 void GPSEventsController::vehicleDidUpdate() {
@@ -85,7 +89,7 @@ void GPSEventsController::blockOff() {
     if (!recordsTimes_) return;
     flightValues->blockOffTime = BaseDate::date();
     flightValues->departurePlace = nameOfPlace();
-    post("kSetFlightBlockOffTime"_S);
+    post(notification::blockOffTimeChanged);
 }
 
 void GPSEventsController::blockOnIfRested() {
@@ -96,23 +100,23 @@ void GPSEventsController::blockOnIfRested() {
     phase_ = Phase::Parked;
     flightValues->blockOnTime = std::exchange(restTime_, nullptr);
     flightValues->arrivalPlace = restPlace_;
-    post("kSetFlightBlockOnTime"_S);
-    post("kSaveFlightToLogBook"_S);
+    post(notification::blockOnTimeChanged);
+    post(notification::flightComplete);
 }
 
 // Into the air and back
 
 void GPSEventsController::takeOff() {
     phase_ = Phase::InFlight;
-    post("didReachTakeOffSpeed"_S);
+    post(notification::takeOffSpeedReached);
     if (!recordsTimes_) return;
     if (!flightValues->takeOffTime) {
         flightValues->takeOffTime = BaseDate::date();
-        post("kSetFlightTakeOffTime"_S);
+        post(notification::takeOffTimeChanged);
     }
     flightValues->landingTime = flightValues->blockOnTime = nullptr;
-    post("kSetFlightLandingTime"_S);
-    post("kSetFlightBlockOnTime"_S);
+    post(notification::landingTimeChanged);
+    post(notification::blockOnTimeChanged);
 }
 
 bool GPSEventsController::isNearGround() {
@@ -124,11 +128,11 @@ bool GPSEventsController::isNearGround() {
 
 void GPSEventsController::land() {
     phase_ = Phase::Landed;
-    post("LandingDetected"_S);
+    post(notification::landingDetected);
     if (!recordsTimes_) return;
     flightValues->landingTime = BaseDate::date();
     ++flightValues->landings;
-    post("kSetFlightLandingTime"_S);
+    post(notification::landingTimeChanged);
 }
 
 // Places
@@ -141,5 +145,5 @@ BaseDictionary* GPSEventsController::nearestLandingSite() {
 }
 
 BaseString* GPSEventsController::nameOfPlace() {
-    return orEmpty(nearestLandingSite())->stringForKey("waypoint_id"_S, ""_S);
+    return orEmpty(nearestLandingSite())->stringForKey(waypointKey::identifier, ""_S);
 }

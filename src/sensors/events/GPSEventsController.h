@@ -3,11 +3,22 @@
 #include "sensors/SensorsModeManager.h"
 #include "sensors/events/FlightValues.h"
 
+namespace notification {
+/// None of these carries data: `flightValues` has what they tell of.
+inline constexpr BaseString* takeOffSpeedReached = "didReachTakeOffSpeed"_S;
+inline constexpr BaseString* landingDetected = "LandingDetected"_S;
+inline constexpr BaseString* blockOffTimeChanged = "kSetFlightBlockOffTime"_S;
+inline constexpr BaseString* takeOffTimeChanged = "kSetFlightTakeOffTime"_S;
+inline constexpr BaseString* landingTimeChanged = "kSetFlightLandingTime"_S;
+inline constexpr BaseString* blockOnTimeChanged = "kSetFlightBlockOnTime"_S;
+inline constexpr BaseString* flightComplete = "kSaveFlightToLogBook"_S;
+}  // namespace notification
+
 /// Keeps the automatic flight log: tells block-off, take-off, landing and block-on from the vehicle's motion, writes
 /// them into the flight values, and posts each.
 ///
-/// Works on the main thread, at every "vtxtUpd". A replay leaves no trace. A simulated flight has a record of its own,
-/// unless a real one has begun and is not over: then it leaves none either.
+/// Works on the main thread, at every `notification::vehicleMoved`. A replay leaves no trace. A simulated flight has a
+/// record of its own, unless a real one has begun and is not over: then it leaves none either.
 class GPSEventsController final : public Object<"GPSEventsController"> {
 public:
     static GPSEventsController* sharedInstance();

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "aeronautics/vehicleKeys.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/Units.h"
 #include "geography/magnetism/MagneticDeclinationManager.h"
+#include "sensors/SensorAdapter.h"
 #include "sensors/SensorsManagerAbstract.h"
+#include "sensors/sensorSettings.h"
 
 namespace {
 
@@ -36,8 +39,8 @@ Vehicle::~Vehicle() = default;
 // Reading
 
 BaseGeoPoint Vehicle::getLocationWithAccuracy(double* accuracy) const {
-    tell(accuracy, value("lha_m"_S));
-    return {value("llo_wgs"_S), value("lla_wgs"_S)};
+    tell(accuracy, value(vehicleKey::horizontalAccuracy));
+    return {value(vehicleKey::longitude), value(vehicleKey::latitude)};
 }
 
 BaseGeoPoint Vehicle::getLocation(bool acceptSettingsFallback) {
@@ -45,7 +48,7 @@ BaseGeoPoint Vehicle::getLocation(bool acceptSettingsFallback) {
     const std::lock_guard lock(mutex_);
     if (lastValidLocation_.isValid()) return lastValidLocation_;
     auto* settings = ConfigurationManager::sharedInstance();
-    BaseString *longitude = "last_valid_longitude"_S, *latitude = "last_valid_latitude"_S;
+    BaseString *longitude = setting::lastLongitude, *latitude = setting::lastLatitude;
     if (!acceptSettingsFallback && !(settings->hasValue(longitude) && settings->hasValue(latitude))) return {};
     return lastValidLocation_ = {settings->getDoubleValue(longitude), settings->getDoubleValue(latitude)};
 }
@@ -70,7 +73,8 @@ bool Vehicle::isAirDataFresh() { return isYoungerThan(airDataLifetime, airDataTi
 
 double Vehicle::getAltitude(double* accuracy, bool* fromAirData) {
     if (isAirDataFresh()) {
-        for (const auto& [key, itsAccuracy] : {std::pair("pca_hpa"_S, 50 * metresPerFoot), {"pal_hpa"_S, 100}}) {
+        for (const auto& [key, itsAccuracy] : {std::pair(vehicleKey::correctedPressureAltitude, 50 * metresPerFoot),
+                                               {vehicleKey::pressureAltitude, 100}}) {
             const double altitude = value(key);
             if (std::isnan(altitude)) continue;
             tell(accuracy, itsAccuracy);
@@ -78,19 +82,19 @@ double Vehicle::getAltitude(double* accuracy, bool* fromAirData) {
             return altitude;
         }
     }
-    tell(accuracy, value("lva_m"_S));
+    tell(accuracy, value(vehicleKey::verticalAccuracy));
     tell(fromAirData, false);
-    return value("lal_m"_S);
+    return value(vehicleKey::altitude);
 }
 
 double Vehicle::getSpeed(bool* fromAirData) {
     const bool isAirspeed = isYoungerThan(airDataLifetime, airSpeedTime_);
     tell(fromAirData, isAirspeed);
-    return value(isAirspeed ? "psp_mps"_S : "lsp_mps"_S);
+    return value(isAirspeed ? vehicleKey::airspeed : vehicleKey::groundSpeed);
 }
 
 double Vehicle::getGroundSpeed() {
-    const double speed = value("lsp_mps"_S);
+    const double speed = value(vehicleKey::groundSpeed);
     return std::isnan(speed) ? getSpeed() : speed;
 }
 
@@ -105,7 +109,7 @@ double Vehicle::getVerticalSpeed(bool* fromAirData) {
     const bool isAirData = isAirDataFresh() && (isMeasured(airDataClimb_) || hasAltitudes(airDataClimb_));
     tell(fromAirData, isAirData);
     const Climb& climb = isAirData ? airDataClimb_ : positionClimb_;
-    if (isMeasured(climb)) return value(isAirData ? "pvs_mps"_S : "lvs_mps"_S);
+    if (isMeasured(climb)) return value(isAirData ? vehicleKey::airVerticalSpeed : vehicleKey::verticalSpeed);
     const std::lock_guard lock(mutex_);
     return climb.derived->value();
 }
@@ -125,14 +129,15 @@ void Vehicle::noteMeasurement(const VehicleValue& measured, double value) {
     const std::lock_guard lock(mutex_);
     const double now = BaseDate::currentTime();
     if (measured.group == SensorGroup::AirData) airDataTime_ = now;
-    if (measured.key == "lla_wgs"_S) locationTime_ = now;
-    if (measured.key == "psp_mps"_S) airSpeedTime_ = now;
-    if (measured.key == "lvs_mps"_S) positionClimb_.measuredAt = now;
-    if (measured.key == "pvs_mps"_S) airDataClimb_.measuredAt = now;
-    if (measured.key == "lal_m"_S) positionClimb_.derived->add(value);
+    if (measured.key == vehicleKey::latitude) locationTime_ = now;
+    if (measured.key == vehicleKey::airspeed) airSpeedTime_ = now;
+    if (measured.key == vehicleKey::verticalSpeed) positionClimb_.measuredAt = now;
+    if (measured.key == vehicleKey::airVerticalSpeed) airDataClimb_.measuredAt = now;
+    if (measured.key == vehicleKey::altitude) positionClimb_.derived->add(value);
     // The corrected altitude jumps with each new QNH: it serves only where there is no other.
-    const bool isOnlyAltitude = measured.key == "pca_hpa"_S && std::isnan(this->value("pal_hpa"_S));
-    if (measured.key == "pal_hpa"_S || isOnlyAltitude) airDataClimb_.derived->add(value);
+    const bool isOnlyAltitude =
+        measured.key == vehicleKey::correctedPressureAltitude && std::isnan(this->value(vehicleKey::pressureAltitude));
+    if (measured.key == vehicleKey::pressureAltitude || isOnlyAltitude) airDataClimb_.derived->add(value);
 }
 
 void Vehicle::clearValues() {
@@ -202,7 +207,7 @@ void Vehicle::removeReceiver(VehicleEventsReceiver* receiver) {
 void Vehicle::setSensorsManager(SensorsManagerAbstract* manager) {
     sensorsManager_.set(manager);
     if (manager) manager->setVehicle(this);
-    NotificationCenter::notify("vsrcChd"_S, Dict(), this);
+    NotificationCenter::notify(notification::sensorStatusChanged, Dict(), this);
 }
 
 SensorsManagerAbstract* Vehicle::getSensorsManager() { return sensorsManager_.get(); }

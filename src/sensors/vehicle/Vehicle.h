@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "aeronautics/vehicleKeys.h"
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/objects/WeakRefObject.h"
@@ -61,8 +62,8 @@ public:
     /// where the position source gives no speed.
     double getGroundSpeed();
     bool isAirDataFresh();
-    double getCourse() const { return value("lcr_deg"_S); }
-    double getGroundElevation() const { return value("lge_m"_S); }
+    double getCourse() const { return value(vehicleKey::course); }
+    double getGroundElevation() const { return value(vehicleKey::groundElevation); }
 
     // Writing
 
@@ -78,7 +79,7 @@ public:
 
     void addReceiver(VehicleEventsReceiver* receiver);
     void removeReceiver(VehicleEventsReceiver* receiver);
-    /// Posts "vsrcChd". Stopping the previous manager is the caller's task.
+    /// Posts `notification::sensorStatusChanged`. Stopping the previous manager is the caller's task.
     void setSensorsManager(SensorsManagerAbstract* manager);
     SensorsManagerAbstract* getSensorsManager();
     /// For adapters, which give the declination with the position.

@@ -1,5 +1,6 @@
 #include "sensors/vehicle/Vehicle2UI.h"
 
+#include "aeronautics/vehicleKeys.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
 #include "core/values/hasElapsed.h"
@@ -18,9 +19,9 @@ BaseDictionary* valuesWithTime(Vehicle& vehicle, std::initializer_list<BaseStrin
 }  // namespace
 
 BaseDictionary* Vehicle2UI::Motion::addTo(BaseDictionary* values) const {
-    values->setDoubleForKey(course, "crs_deg"_S, unitKind::Angle);
-    values->setDoubleForKey(speed, "spd_mps"_S, unitKind::Speed);
-    values->setDoubleForKey(altitude, "alt_m"_S, unitKind::Distance);
+    values->setDoubleForKey(course, vehicleKey::smoothCourse, unitKind::Angle);
+    values->setDoubleForKey(speed, vehicleKey::smoothSpeed, unitKind::Speed);
+    values->setDoubleForKey(altitude, vehicleKey::smoothAltitude, unitKind::Distance);
     values->setDoubleForKey(verticalSpeed, "vsp_mps"_S, unitKind::Speed);
     return values;
 }
@@ -58,10 +59,12 @@ Vehicle2UI::Update Vehicle2UI::step() {
 void Vehicle2UI::_updateUI(Vehicle& vehicle, const Update& update) {
     const bool hasMoved = update.changes & (Location | Heading);
     if (hasMoved || update.hasStepped || update.changes & PitchOrRoll)
-        post("v3dUpd"_S, update.shown.addTo(valuesWithTime(
-                             vehicle, {"lla_wgs"_S, "llo_wgs"_S, "lha_m"_S, "api_deg"_S, "aro_deg"_S, "ahe_deg"_S})));
+        post(notification::vehiclePoseChanged,
+             update.shown.addTo(
+                 valuesWithTime(vehicle, {vehicleKey::latitude, vehicleKey::longitude, vehicleKey::horizontalAccuracy,
+                                          vehicleKey::pitch, vehicleKey::roll, vehicleKey::heading})));
     if (hasMoved || update.hasStepped) {
-        post("v2dUpd"_S, instrumentValues(vehicle, update.shown));
+        post(notification::instrumentsChanged, instrumentValues(vehicle, update.shown));
         logVerbose("2D Values refresh at %f Hz\n", refreshRate_->tick());
     }
 
@@ -72,12 +75,14 @@ void Vehicle2UI::_updateUI(Vehicle& vehicle, const Update& update) {
         // Asked first, since a new mode begins without a location.
         const SensorManagerMode mode = SensorsModeManager::currentMode();
         auto* values = valuesWithTime(
-            vehicle, {"lla_wgs"_S, "llo_wgs"_S, "lha_m"_S, "lva_m"_S, "lal_m"_S, "lcr_deg"_S, "lsp_mps"_S});
-        values->setObjectForKey(mode != SensorManagerMode::HardwareDevices, "lisim_bool"_S);
-        values->setObjectForKey(mode == SensorManagerMode::TrackingReplay, "lireplay_bool"_S);
-        post("vtxtUpd"_S, update.target.addTo(values));
+            vehicle, {vehicleKey::latitude, vehicleKey::longitude, vehicleKey::horizontalAccuracy,
+                      vehicleKey::verticalAccuracy, vehicleKey::altitude, vehicleKey::course, vehicleKey::groundSpeed});
+        values->setObjectForKey(mode != SensorManagerMode::HardwareDevices, vehicleKey::isSimulated);
+        values->setObjectForKey(mode == SensorManagerMode::TrackingReplay, vehicleKey::isReplay);
+        post(notification::vehicleMoved, update.target.addTo(values));
     }
-    if (update.changes & (Engine | Oil | Temperatures | Fuel | Electricity | Auxiliary)) post("vengUpd"_S, Dict());
+    if (update.changes & (Engine | Oil | Temperatures | Fuel | Electricity | Auxiliary))
+        post(notification::engineValuesChanged, Dict());
 }
 
 BaseDictionary* Vehicle2UI::instrumentValues(Vehicle& vehicle, const Motion& shown) {
@@ -85,7 +90,7 @@ BaseDictionary* Vehicle2UI::instrumentValues(Vehicle& vehicle, const Motion& sho
     BaseDictionary* values = shown.addTo(Dict());
     const double speed = vehicle.getGroundSpeed();
     if (speed >= rolling) showsCourse_ = true;
-    if (!showsCourse_) values->setDoubleForKey(vehicle.value("ahe_deg"_S), "crs_deg"_S);
+    if (!showsCourse_) values->setDoubleForKey(vehicle.value(vehicleKey::heading), vehicleKey::smoothCourse);
     if (speed < standing) showsCourse_ = false;
     return values;
 }

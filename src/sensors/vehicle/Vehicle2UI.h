@@ -4,9 +4,19 @@
 #include "sensors/filters/ValueInterpolator.h"
 #include "sensors/vehicle/Vehicle.h"
 
+namespace notification {
+/// Position, attitude and motion. The sender of all three is the `Vehicle2UI`.
+inline constexpr BaseString* vehiclePoseChanged = "v3dUpd"_S;
+/// The motion as instruments show it.
+inline constexpr BaseString* instrumentsChanged = "v2dUpd"_S;
+/// No data: the vehicle has the values.
+inline constexpr BaseString* engineValuesChanged = "vengUpd"_S;
+}  // namespace notification
+
 /// Turns the sensors' irregular values into smooth ones, and posts them on the main thread up to 25 times a second:
-/// "v3dUpd" with position and attitude, "v2dUpd" for instruments, "vengUpd" when engine data has changed, and "vtxtUpd"
-/// for texts, every 1 to 2.5 seconds.
+/// `notification::vehiclePoseChanged` with position and attitude, `notification::instrumentsChanged` for instruments,
+/// `notification::engineValuesChanged` when engine data has changed, and `notification::vehicleMoved` for texts, every
+/// 1 to 2.5 seconds.
 ///
 /// The sensors' thread only sets targets; the main thread walks towards them.
 class Vehicle2UI final : public Object<"Vehicle2UI", VehicleEventsReceiver> {

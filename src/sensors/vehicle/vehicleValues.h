@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "aeronautics/vehicleKeys.h"
 #include "core/text/BaseString.h"
 #include "core/values/unitKind.h"
 
@@ -47,40 +48,40 @@ struct VehicleValue {
 };
 
 inline constexpr VehicleValue vehicleValues[] = {
-    {"llo_wgs"_S, SensorGroup::Location, unitKind::Angle},   // longitude
-    {"lla_wgs"_S, SensorGroup::Location, unitKind::Angle},   // latitude
-    {"lal_m"_S, SensorGroup::Location, unitKind::Distance},  // altitude
-    {"lsp_mps"_S, SensorGroup::Location, unitKind::Speed},   // ground speed
-    {"lcr_deg"_S, SensorGroup::Location, unitKind::Angle},   // course over ground
-    {"lha_m"_S, SensorGroup::Location, unitKind::Distance},  // horizontal accuracy
-    {"lva_m"_S, SensorGroup::Location, unitKind::Distance},  // vertical accuracy
-    {"lvs_mps"_S, SensorGroup::Location, unitKind::Speed},   // vertical speed
-    {"lmd_deg"_S, SensorGroup::Location, unitKind::Angle},   // magnetic declination
-    {"lge_m"_S, SensorGroup::Location, unitKind::Distance},  // ground elevation
-    {"api_deg"_S, SensorGroup::Attitude, unitKind::Angle},   // pitch
-    {"aro_deg"_S, SensorGroup::Attitude, unitKind::Angle},   // roll
-    {"ahe_deg"_S, SensorGroup::Attitude, unitKind::Angle},   // heading
+    {vehicleKey::longitude, SensorGroup::Location, unitKind::Angle},              // longitude
+    {vehicleKey::latitude, SensorGroup::Location, unitKind::Angle},               // latitude
+    {vehicleKey::altitude, SensorGroup::Location, unitKind::Distance},            // altitude
+    {vehicleKey::groundSpeed, SensorGroup::Location, unitKind::Speed},            // ground speed
+    {vehicleKey::course, SensorGroup::Location, unitKind::Angle},                 // course over ground
+    {vehicleKey::horizontalAccuracy, SensorGroup::Location, unitKind::Distance},  // horizontal accuracy
+    {vehicleKey::verticalAccuracy, SensorGroup::Location, unitKind::Distance},    // vertical accuracy
+    {vehicleKey::verticalSpeed, SensorGroup::Location, unitKind::Speed},          // vertical speed
+    {"lmd_deg"_S, SensorGroup::Location, unitKind::Angle},                        // magnetic declination
+    {vehicleKey::groundElevation, SensorGroup::Location, unitKind::Distance},     // ground elevation
+    {vehicleKey::pitch, SensorGroup::Attitude, unitKind::Angle},                  // pitch
+    {vehicleKey::roll, SensorGroup::Attitude, unitKind::Angle},                   // roll
+    {vehicleKey::heading, SensorGroup::Attitude, unitKind::Angle},                // heading
     {"aax_g"_S, SensorGroup::Attitude, unitKind::Acceleration},
     {"aay_g"_S, SensorGroup::Attitude, unitKind::Acceleration},
     {"aaz_g"_S, SensorGroup::Attitude, unitKind::Acceleration},
-    {"pqn_hpa"_S, SensorGroup::AirData, unitKind::Pressure},     // QNH
-    {"pal_hpa"_S, SensorGroup::AirData, unitKind::Distance},     // pressure altitude
-    {"pca_hpa"_S, SensorGroup::AirData, unitKind::Distance},     // the same, corrected to QNH
-    {"pvs_mps"_S, SensorGroup::AirData, unitKind::Speed},        // vertical speed
-    {"psp_mps"_S, SensorGroup::AirData, unitKind::Speed},        // airspeed
-    {"press_pa"_S, SensorGroup::AirData, unitKind::Pressure},    // static pressure
-    {"esp_rpm"_S, SensorGroup::Engine, unitKind::Frequency},     // engine speed
-    {"emp_psi"_S, SensorGroup::Engine, unitKind::Pressure},      // manifold
-    {"eff_lph"_S, SensorGroup::Engine, unitKind::MassFlowRate},  // fuel flow
-    {"eop_psi"_S, SensorGroup::Engine, unitKind::Pressure},      // oil
-    {"eot_cel"_S, SensorGroup::Engine, unitKind::Temperature},   // oil
-    {"ech_cel"_S, SensorGroup::Engine, unitKind::Temperature},   // cylinder head
-    {"egt_cel"_S, SensorGroup::Engine, unitKind::Temperature},   // exhaust gas
-    {"efp_psi"_S, SensorGroup::Engine, unitKind::Pressure},      // fuel
-    {"efr_lph"_S, SensorGroup::Engine, unitKind::MassFlowRate},  // second fuel flow
-    {"eftl_%"_S, SensorGroup::Engine, unitKind::Scalar},         // left tank
-    {"eftr_%"_S, SensorGroup::Engine, unitKind::Scalar},         // right tank
-    {"eam_amp"_S, SensorGroup::Engine, unitKind::Other},         // ammeter
-    {"evo_vlt"_S, SensorGroup::Engine, unitKind::Other},         // voltage
-    {"eat_cel"_S, SensorGroup::Engine, unitKind::Temperature},   // air
+    {"pqn_hpa"_S, SensorGroup::AirData, unitKind::Pressure},                            // QNH
+    {vehicleKey::pressureAltitude, SensorGroup::AirData, unitKind::Distance},           // pressure altitude
+    {vehicleKey::correctedPressureAltitude, SensorGroup::AirData, unitKind::Distance},  // the same, corrected to QNH
+    {vehicleKey::airVerticalSpeed, SensorGroup::AirData, unitKind::Speed},              // vertical speed
+    {vehicleKey::airspeed, SensorGroup::AirData, unitKind::Speed},                      // airspeed
+    {"press_pa"_S, SensorGroup::AirData, unitKind::Pressure},                           // static pressure
+    {"esp_rpm"_S, SensorGroup::Engine, unitKind::Frequency},                            // engine speed
+    {"emp_psi"_S, SensorGroup::Engine, unitKind::Pressure},                             // manifold
+    {"eff_lph"_S, SensorGroup::Engine, unitKind::MassFlowRate},                         // fuel flow
+    {"eop_psi"_S, SensorGroup::Engine, unitKind::Pressure},                             // oil
+    {"eot_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // oil
+    {"ech_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // cylinder head
+    {"egt_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // exhaust gas
+    {"efp_psi"_S, SensorGroup::Engine, unitKind::Pressure},                             // fuel
+    {"efr_lph"_S, SensorGroup::Engine, unitKind::MassFlowRate},                         // second fuel flow
+    {"eftl_%"_S, SensorGroup::Engine, unitKind::Scalar},                                // left tank
+    {"eftr_%"_S, SensorGroup::Engine, unitKind::Scalar},                                // right tank
+    {"eam_amp"_S, SensorGroup::Engine, unitKind::Other},                                // ammeter
+    {"evo_vlt"_S, SensorGroup::Engine, unitKind::Other},                                // voltage
+    {"eat_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // air
 };

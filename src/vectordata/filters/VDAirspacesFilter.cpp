@@ -2,9 +2,11 @@
 
 #include <cmath>
 
+#include "aeronautics/vehicleKeys.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/Units.h"
+#include "vectordata/contentSettings.h"
 #include "vectordataengine/messages/Aero.h"
 
 namespace {
@@ -18,15 +20,15 @@ constexpr uint32_t alsoAllBelow = 1u << 29;  // in "zonesFilteredMask", whose ot
 }  // namespace
 
 VDAirspacesFilter::VDAirspacesFilter(bool profileView) : profileView_(profileView) {
-    NotificationCenter::subscribe(this, "vtxtUpd"_S, &VDAirspacesFilter::vehicleChanged);
+    NotificationCenter::subscribe(this, notification::vehicleMoved, &VDAirspacesFilter::vehicleChanged);
     // No rule depends on the shading, but the airspaces must be styled anew.
-    observeSettings(
-        {"zonesFilteredMask"_S, "disableAirspacesOnMap"_S, "zonesAlt"_S, "onProfileView"_S, "airspaceShading"_S});
+    observeSettings({setting::shownAirspaceTypes, "disableAirspacesOnMap"_S, setting::airspacesUpTo, "onProfileView"_S,
+                     "airspaceShading"_S});
 }
 
 void VDAirspacesFilter::vehicleChanged(NotificationMessage& message) {
     // The last altitude holds while there is none, or the airspaces around the aircraft would vanish with its fix.
-    const double altitude = message.data->doubleForKey("lal_m"_S, ownAltitude_);
+    const double altitude = message.data->doubleForKey(vehicleKey::altitude, ownAltitude_);
     if (!(std::abs(altitude - ownAltitude_) > altitudeStep)) return;
     ownAltitude_ = altitude;
     settingsChanged();
@@ -34,7 +36,7 @@ void VDAirspacesFilter::vehicleChanged(NotificationMessage& message) {
 
 void VDAirspacesFilter::settingsChanged() {
     publishRules([this] { return readRules(); });
-    NotificationCenter::notify("kVDAirspaceFilterChanged"_S, nullptr, this);
+    NotificationCenter::notify(notification::airspaceFilterChanged, nullptr, this);
 }
 
 FeatureRules* VDAirspacesFilter::readRules() const {
@@ -42,10 +44,10 @@ FeatureRules* VDAirspacesFilter::readRules() const {
     auto* rules = make<FeatureRules>("Aero.Airspace"_S);
     if (profileView_ ? !settings->getBoolValue("onProfileView"_S) : settings->getBoolValue("disableAirspacesOnMap"_S))
         rules->rejectAll();
-    const auto mask = static_cast<uint32_t>(settings->getIntegerValue("zonesFilteredMask"_S));
+    const auto mask = static_cast<uint32_t>(settings->getIntegerValue(setting::shownAirspaceTypes));
     rules->requireTypeIn<Aero::Airspace>(mask);
 
-    const int32_t feet = settings->getIntValue("zonesAlt"_S);
+    const int32_t feet = settings->getIntValue(setting::airspacesUpTo);
     if (feet == anyAltitude) return rules;
     const double level = feet < 1 ? ownAltitude_.load() : feet * metresPerFoot;
     const auto top = static_cast<float>(feet < 1 ? level + verticalMargin : level);

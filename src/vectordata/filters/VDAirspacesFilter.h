@@ -3,8 +3,13 @@
 #include "core/notifications/NotificationMessage.h"
 #include "vectordata/filters/VDFeatureFilter.h"
 
+namespace notification {
+/// The sender is the filter.
+inline constexpr BaseString* airspaceFilterChanged = "kVDAirspaceFilterChanged"_S;
+}  // namespace notification
+
 /// Keeps the airspaces of the types that the user wants, around a chosen altitude or that of the aircraft.
-/// Posts "kVDAirspaceFilterChanged".
+/// Posts `notification::airspaceFilterChanged`.
 class VDAirspacesFilter final : public Object<"VDAirspacesFilter", VDFeatureFilter> {
 public:
     /// The map and the vertical profile each have a switch of their own.

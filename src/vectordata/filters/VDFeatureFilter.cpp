@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "aeronautics/aeronauticSettings.h"
 #include "core/settings/ConfigurationManager.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Aero.h"
@@ -51,6 +52,7 @@ void VDFeatureFilter::publishRules(const std::function<FeatureRules*()>& readRul
 
 float VDFeatureFilter::shortestWantedRunway() {
     constexpr float runwayLengthSteps[] = {0, 304.8f, 457.2f, 609.6f, 762, 914.4f, 1219.2f, 1524, 2133.6f, 3048};
-    const auto step = static_cast<uint64_t>(ConfigurationManager::sharedInstance()->getIntegerValue("runwaysFilter"_S));
+    const auto step =
+        static_cast<uint64_t>(ConfigurationManager::sharedInstance()->getIntegerValue(setting::shortestRunway));
     return step < std::size(runwayLengthSteps) ? runwayLengthSteps[step] : 0;
 }

@@ -67,7 +67,7 @@ protected:
     virtual void settingsChanged() = 0;
     void publishRules(const std::function<FeatureRules*()>& readRules);
 
-    /// In metres, from the setting "runwaysFilter"; 0 when any runway will do.
+    /// In metres, from `setting::shortestRunway`; 0 when any runway will do.
     static float shortestWantedRunway();
 
 private:

@@ -3,9 +3,11 @@
 #include <cmath>
 #include <limits>
 
+#include "aeronautics/aeronauticSettings.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/BaseDate.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/filters/SelectedFields.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectordataengine/styles/VectorEngineLuaStyle.h"
@@ -23,7 +25,7 @@ struct TimeWindow {
         const double now = std::floor(BaseDate::currentTime());
         const double from = std::trunc(settings->getDoubleValue("notamsOnMap_fromTime"_S));
         const double start = from != 0 ? from + 1 : now;
-        return {start, start + std::trunc(settings->getDoubleValue("notamsOnMap_duration"_S)), now};
+        return {start, start + std::trunc(settings->getDoubleValue(setting::notamPeriod)), now};
     }
 
     Activeness classify(double validFrom, double validTo) const {
@@ -97,8 +99,8 @@ VDNotamFilter::VDNotamFilter() {
     registerNotamCallbacks();
     registerReportCallbacks<Aero::Ashtam>();
     registerReportCallbacks<Aero::Snowtam>();
-    observeSettings({"notamsOnMap_fromTime"_S, "notamsOnMap_duration"_S, "kShowBuiltinWpts"_S, "filteredMask"_S,
-                     "pavedRunwayOnly"_S, "runwaysFilter"_S});
+    observeSettings({"notamsOnMap_fromTime"_S, setting::notamPeriod, setting::builtInWaypointsShown,
+                     setting::shownWaypointTypes, setting::onlyPavedRunways, setting::shortestRunway});
 }
 
 Activeness VDNotamFilter::classifyValidity(int64_t start, int64_t end, bool isEndEstimated) {
@@ -110,22 +112,22 @@ void VDNotamFilter::settingsChanged() {
     refreshNotamWindow();
     state.aerodromes.update([] {
         auto* settings = ConfigurationManager::sharedInstance();
-        const int64_t types = settings->getIntegerValue("filteredMask"_S);
+        const int64_t types = settings->getIntegerValue(setting::shownWaypointTypes);
         const auto isHidden = [types](Aero::WaypointType type) { return (types >> static_cast<int>(type) & 1) == 0; };
-        return ShownAerodromes{.hideAll = !settings->getBoolValue("kShowBuiltinWpts"_S),
+        return ShownAerodromes{.hideAll = !settings->getBoolValue(setting::builtInWaypointsShown),
                                .airportsHidden = isHidden(Aero::WaypointType::Airport),
                                .helipadsHidden = isHidden(Aero::WaypointType::Helipad),
-                               .pavedOnly = settings->getBoolValue("pavedRunwayOnly"_S),
+                               .pavedOnly = settings->getBoolValue(setting::onlyPavedRunways),
                                .minimumRunwayLength = shortestWantedRunway()};
     });
-    NotificationCenter::notify("kVNotamFilterChanged"_S, nullptr, this);
+    NotificationCenter::notify(notification::notamFilterChanged, nullptr, this);
 }
 
 void refreshNotamWindow() {
     // Each removal comes back here through the filters; as it leaves less to remove, that ends.
     auto* settings = ConfigurationManager::sharedInstance();
     if (const TimeWindow chosen = TimeWindow::fromSettings(); chosen.now >= chosen.end)
-        for (BaseString* key : {"notamsOnMap_fromTime"_S, "notamsOnMap_duration"_S})
+        for (BaseString* key : {"notamsOnMap_fromTime"_S, setting::notamPeriod})
             if (settings->hasValue(key)) settings->removeValue(key);
     state.window.update(TimeWindow::fromSettings);
 }

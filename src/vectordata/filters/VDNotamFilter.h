@@ -2,10 +2,16 @@
 
 #include "vectordata/filters/VDFeatureFilter.h"
 
+namespace notification {
+/// The sender is the filter.
+inline constexpr BaseString* notamFilterChanged = "kVNotamFilterChanged"_S;
+}  // namespace notification
+
 /// Lets the style sheet ask whether a NOTAM is "active", "inactive" or "expired" in the time that the user looks at,
 /// and whether its aerodrome is shown ("ad_displayed"). The sheet decides: the filter itself lets everything pass.
 ///
-/// The answers are the same for the whole process. Any such filter keeps them current and posts "kVNotamFilterChanged".
+/// The answers are the same for the whole process. Any such filter keeps them current and posts
+/// `notification::notamFilterChanged`.
 class VDNotamFilter final : public Object<"VDNotamFilter", VDFeatureFilter> {
 public:
     enum Activeness : uint8_t { kActive, kInactive, kExpired };

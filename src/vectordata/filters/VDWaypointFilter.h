@@ -2,8 +2,13 @@
 
 #include "vectordata/filters/VDFeatureFilter.h"
 
+namespace notification {
+/// The rules under "Aero.Waypoint". The sender is the filter.
+inline constexpr BaseString* waypointFilterChanged = "kVDWaypointFilterChanged"_S;
+}  // namespace notification
+
 /// Keeps the waypoints of the types that the user wants, and of the airports those with a runway that will do.
-/// Posts "kVDWaypointFilterChanged", and lets the style sheet ask whether a waypoint "has_orientation".
+/// Posts `notification::waypointFilterChanged`, and lets the style sheet ask whether a waypoint "has_orientation".
 class VDWaypointFilter final : public Object<"VDWaypointFilter", VDFeatureFilter> {
 public:
     /// The user can switch the built-in waypoints off all at once.

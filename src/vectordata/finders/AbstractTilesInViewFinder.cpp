@@ -72,7 +72,7 @@ void AbstractTilesInViewFinder::updateTilesInView() {
         LightMutex::WriteLock lock(lock_);
         std::swap(published_, found);
     }
-    NotificationCenter::notify("kMsgTilesInViewChanged"_S, nullptr, this);
+    NotificationCenter::notify(notification::tilesInViewChanged, nullptr, this);
 }
 
 BaseSet* AbstractTilesInViewFinder::findPrefetchTiles() const {

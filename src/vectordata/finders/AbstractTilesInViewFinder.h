@@ -6,11 +6,16 @@
 #include "core/geometry/CartesianGeoPointT.h"
 #include "geography/tiles/TileAbstract.h"
 
+namespace notification {
+/// The sender is the finder, or a source that is used for the first time.
+inline constexpr BaseString* tilesInViewChanged = "kMsgTilesInViewChanged"_S;
+}  // namespace notification
+
 /// Turns the camera into the tiles in view, each at the level at which a texel is about a unit of the screen, and into
 /// the tiles that will be needed when the camera turns a little, moves out or moves in.
 ///
 /// The background loader owns it, and only its thread sets the camera and updates. Any thread may read what was
-/// published; each change is announced with "kMsgTilesInViewChanged".
+/// published; each change is announced with `notification::tilesInViewChanged`.
 class AbstractTilesInViewFinder : public BaseObject {
 public:
     using Vector = CartesianGeoPointT<double>;

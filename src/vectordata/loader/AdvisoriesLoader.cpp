@@ -1,5 +1,6 @@
 #include "vectordata/loader/AdvisoriesLoader.h"
 
+#include "aeronautics/briefing/PrivateNotamsCache.h"
 #include "aeronautics/briefing/PrivateNotamsDatabase.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
@@ -7,6 +8,7 @@
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/styledShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VectorEnginePointData.h"
 
@@ -24,9 +26,10 @@ bool holdsPoint(TileCubic* tile, const VEVector3d& point) {
 
 AdvisoriesLoader::AdvisoriesLoader() : Object(kAdvisory), database_(PrivateNotamsDatabase::shared()) {
     ensureAeroMessagesRegistered();
-    NotificationCenter::subscribe(this, "kNotamsCacheDidUpdate"_S,
+    NotificationCenter::subscribe(this, notification::advisoriesChanged,
                                   [this](NotificationMessage&) { postLoaderUpdated(); });
-    NotificationCenter::subscribe(this, "kDisplayAltitudeChanged"_S, &AdvisoriesLoader::displayAltitudeChanged);
+    NotificationCenter::subscribe(this, notification::displayAltitudeChanged,
+                                  &AdvisoriesLoader::displayAltitudeChanged);
     registerPayloadGetter(this);
 }
 
@@ -93,6 +96,6 @@ void AdvisoriesLoader::addActivity(BaseDictionary* row, TileCubic* tile, BaseDic
 BaseDictionary* AdvisoriesLoader::payloadForFeature(uint8_t loaderType, uint64_t rowId) {
     if (loaderType != static_cast<uint8_t>(type)) return nullptr;
     BaseDictionary* row = database_->getNotamById(static_cast<int64_t>(rowId));
-    if (row) row->setObjectForKey("advisory_activities"_S, "payloadType"_S);
+    if (row) row->setObjectForKey("advisory_activities"_S, payloadKey::type);
     return row;
 }

@@ -3,11 +3,17 @@
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 
+namespace notification {
+/// The host tells the "displayAltitude", in metres.
+inline constexpr BaseString* displayAltitudeChanged = "kDisplayAltitudeChanged"_S;
+}  // namespace notification
+
 class NotificationMessage;
 class PrivateNotamsDatabase;
 
 /// Puts the advisory activities of the next twelve hours on the map: a sign, and the circle that each keeps within.
-/// Those that stay below the altitude of "kDisplayAltitudeChanged" {"displayAltitude"} are styled as not active.
+/// Those that stay below the altitude of `notification::displayAltitudeChanged` {"displayAltitude"} are styled as not
+/// active.
 ///
 /// While it is active, it has the list of activities kept up to date.
 class AdvisoriesLoader final : public Object<"AdvisoriesLoader", VectorLoaderAbstract>, public VDPayloadGetter {

@@ -7,6 +7,7 @@
 #include "core/values/UnitText.h"
 #include "geography/magnetism/MagneticDeclinationManager.h"
 #include "vectordata/filters/SelectedFields.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VectorEnginePointData.h"
 #include "vectorengine/data/VectorEngineTextData.h"
@@ -59,7 +60,7 @@ void VectorLoaderAbstract::beginLoadingPass() {
 }
 
 void VectorLoaderAbstract::postLoaderUpdated() {
-    NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, this), this);
+    NotificationCenter::notify(notification::loaderUpdated, Dict("source"_S, this), this);
 }
 
 void VectorLoaderAbstract::pointElementCreated(VectorEngineElementData*, BaseBuffer*, BaseString*) {}

@@ -5,8 +5,11 @@
 #include "core/sql/SQLWrapper.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/tiles/TileCubic.h"
+#include "geography/waypointKeys.h"
+#include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectordataengine/database/tileSearch.h"
 #include "vectordataengine/messages/Aero.h"
 #include "weather/stations/WeatherSource.h"
@@ -19,9 +22,9 @@ BaseString* const stationClass = "Aero.WeatherStation"_S;
 
 WeatherStationLoader::WeatherStationLoader(BaseString* databasePath) : Object(kWeatherStation), path_(databasePath) {
     ensureAeroMessagesRegistered();
-    NotificationCenter::subscribe(this, "kMinWeatherStationWeightChanged"_S,
+    NotificationCenter::subscribe(this, notification::minimumStationWeightChanged,
                                   &WeatherStationLoader::minimumWeightChanged);
-    NotificationCenter::subscribe(this, "STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S,
+    NotificationCenter::subscribe(this, notification::weatherReportsChanged,
                                   [this](NotificationMessage&) { postLoaderUpdated(); });
 }
 
@@ -30,7 +33,7 @@ WeatherStationLoader::~WeatherStationLoader() = default;
 bool WeatherStationLoader::openSource() {
     database_ = path_ ? SQLWrapper::open(path_, SQLMode::ReadOnly) : nullptr;
     if (!database_) return false;
-    NotificationCenter::subscribe(this, "kMsgTilesInViewChanged"_S, &WeatherStationLoader::viewChanged);
+    NotificationCenter::subscribe(this, notification::tilesInViewChanged, &WeatherStationLoader::viewChanged);
     registerPayloadGetter(this);
     return true;
 }
@@ -86,7 +89,7 @@ void WeatherStationLoader::addStation(BaseDictionary* row, uint8_t lod, BaseDict
     row->setObjectForKey(category, "type"_S);
     BaseBuffer* feature = ProtobufEngine::sharedInstance()->serializeDictionary(row, stationClass);
     const auto position =
-        CubicGeoPointT<double>::fromMortonID(static_cast<uint64_t>(row->longLongForKey("waypoint_morton"_S)));
+        CubicGeoPointT<double>::fromMortonID(static_cast<uint64_t>(row->longLongForKey(waypointKey::morton)));
 
     StyleList* styles = style->stylesForClass(stationClass);
     style->forEachStyleOfObject(lod, styles, feature, stationClass, [&](Style* found) {
@@ -102,6 +105,6 @@ BaseDictionary* WeatherStationLoader::payloadForFeature(uint8_t loaderType, uint
 
     BaseString* category =
         WeatherObject::categoryNames.convert(WeatherSource::shared()->getFlightCategoryForStation(station));
-    return Dict("waypoint_id"_S, station, "payloadType"_S, "weather_station"_S, "icon"_S,
+    return Dict(waypointKey::identifier, station, payloadKey::type, "weather_station"_S, "icon"_S,
                 style->iconImageForType(stationClass, category));
 }

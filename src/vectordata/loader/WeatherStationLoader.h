@@ -3,12 +3,17 @@
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 
+namespace notification {
+/// The host tells the "minWeight" of stations to show, up to 255.
+inline constexpr BaseString* minimumStationWeightChanged = "kMinWeatherStationWeightChanged"_S;
+}  // namespace notification
+
 class NotificationMessage;
 class SQLWrapper;
 
 /// Puts the weather stations on the map, each in the style of its flight category, and tells the weather source where
-/// the user looks. "kMinWeatherStationWeightChanged" {"minWeight"} hides the lesser ones. `WeatherStationsLoader` is
-/// the list of their places, for all who ask.
+/// the user looks. `notification::minimumStationWeightChanged` {"minWeight"} hides the lesser ones.
+/// `WeatherStationsLoader` is the list of their places, for all who ask.
 class WeatherStationLoader final : public Object<"WeatherStationLoader", VectorLoaderAbstract>, public VDPayloadGetter {
 public:
     /// Of a database with the table "waypoints".

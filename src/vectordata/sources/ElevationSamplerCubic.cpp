@@ -2,17 +2,21 @@
 
 #include <algorithm>
 
+#include "core/containers/memoryWarning.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/text/BaseMutableString.h"
 #include "geography/elevation/ElevationProfile.h"
+#include "geography/elevation/ElevationSampler.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/polygons/BasePolygonClipping.h"
 #include "geography/polygons/PolygonRaster.h"
 #include "geography/tiles/TileCubic.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordata/sources/elevationTiles.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 namespace {
 
@@ -76,12 +80,12 @@ ElevationSamplerCubic* ElevationSamplerCubic::create(VDDatabaseSourceAbstract* s
 
 ElevationSamplerCubic::ElevationSamplerCubic(VDDatabaseSourceAbstract* source, uint32_t cacheCapacity)
     : source_(source), cacheCapacity_(cacheCapacity) {
-    NotificationCenter::subscribe(this, "kMsgVectorTileUpdated"_S, &ElevationSamplerCubic::sourceUpdated);
-    NotificationCenter::subscribe(this, "kMsgVectorMetadataDownloaded"_S, [this](NotificationMessage& message) {
+    NotificationCenter::subscribe(this, notification::tilesArrived, &ElevationSamplerCubic::sourceUpdated);
+    NotificationCenter::subscribe(this, notification::metadataArrived, [this](NotificationMessage& message) {
         if (message.sender() == source_.get()) takeMetadata();
         sourceUpdated(message);  // tiles that the source has kept from before may be readable now
     });
-    NotificationCenter::subscribe(this, "UIApplicationDidReceiveMemoryWarningNotification"_S,
+    NotificationCenter::subscribe(this, notification::memoryWarning,
                                   [this](NotificationMessage&) { forgetTiles([](uint64_t) { return true; }); });
     takeMetadata();
 }
@@ -93,8 +97,8 @@ void ElevationSamplerCubic::takeMetadata() {
     BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
     Layer found{table->intForKey("max_lod"_S), gridSizeOf(table), formerGridSizesOf(table)};
     if (source_->isTileServerSource()) found.level = std::min(found.level, TileCache::deepestLevel);
-    const bool isTerrain = objectsAreEqual(table->objectForKey("protobuf_class"_S), "Elevation.Tile"_S) &&
-                           decompressionCode(table->stringForKey("compression"_S)) == BrotliCompression;
+    const bool isTerrain = objectsAreEqual(table->objectForKey(metadataKey::featureClass), "Elevation.Tile"_S) &&
+                           decompressionCode(table->stringForKey(metadataKey::compression)) == BrotliCompression;
     if (isTerrain && found.size.isValid() && TileCubic::isValid(found.level, 0, 0, 0)) layer_ = found;
 }
 
@@ -239,7 +243,7 @@ void ElevationSamplerCubic::sourceUpdated(NotificationMessage& message) {
     for (const auto* id : message.data->itemsForKey<BaseNumber>("id"_S))
         ids.push_back(static_cast<uint64_t>(id->longLongValue()));
     forgetTiles([&ids](uint64_t id) { return std::ranges::find(ids, id) != ids.end(); });
-    NotificationCenter::notify("kElevationVectorDidUpdateNotification"_S, nullptr, this);
+    NotificationCenter::notify(notification::elevationChanged, nullptr, this);
 }
 
 void ElevationSamplerCubic::forgetTiles(const std::function<bool(uint64_t)>& isOutdated) {

@@ -13,7 +13,7 @@ class TileCubic;
 
 /// Answers questions about the terrain from the finest elevation tiles of a source, by the nearest cell of their grids.
 ///
-/// Any thread may ask. When the source gets new tiles or metadata it posts "kElevationVectorDidUpdateNotification".
+/// Any thread may ask. When the source gets new tiles or metadata it posts `notification::elevationChanged`.
 class ElevationSamplerCubic final : public Object<"ElevationSamplerCubic", ElevationSampler> {
 public:
     /// Opens the source and keeps that many decoded tiles. Null when it can't be opened, and when it holds no terrain

@@ -16,6 +16,8 @@
 #include "geography/tiles/TileOrbelk.h"
 #include "vectordata/sources/mapPackages.h"
 #include "vectordata/sources/tilePicture.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 
 using mapPackages::pictureSize;
 
@@ -40,7 +42,8 @@ bool hasOurVersion(SQLWrapper* database) {
 
 BaseSet* coarsestTilesOf(BaseReadOnlyPackage* package) {
     int32_t level = 0;
-    for (auto* lod : package->metadata()->itemsForKey<BaseNumber>("lods"_S)) level = std::max(level, lod->intValue());
+    for (auto* lod : package->metadata()->itemsForKey<BaseNumber>(mapPackageKey::levels))
+        level = std::max(level, lod->intValue());
     auto* tiles = make<BaseSet>();
     if (level == 0) return tiles;
     for (auto* name : *package->entryNames()) {
@@ -122,7 +125,7 @@ BaseBuffer* HPKLowLodDatabase::tileContent(BaseString* packageId, BaseString* ti
 }
 
 void HPKLowLodDatabase::compose(BaseReadOnlyPackage* package) {
-    BaseString* packageId = package->metadata()->stringForKey("package_unique_id"_S);
+    BaseString* packageId = package->metadata()->stringForKey(metadataKey::packageId);
     if (!packageId) return;
     const uint64_t fingerprint = package->fingerprint();
     auto* edition = BaseBuffer::bufferWithBytes(&fingerprint, sizeof fingerprint);
@@ -143,7 +146,7 @@ void HPKLowLodDatabase::compose(BaseReadOnlyPackage* package) {
         return;
     std::ignore = unfinished.release();
     if (hasPictures) ++replacementCount_;
-    NotificationCenter::notify("kMsgVectorMapStyleChanged"_S, Dict(), this);
+    NotificationCenter::notify(notification::mapStyleChanged, Dict(), this);
 }
 
 bool HPKLowLodDatabase::storeEntry(BaseString* packageId, BaseString* name, BaseBuffer* content) {

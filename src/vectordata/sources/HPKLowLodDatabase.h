@@ -10,7 +10,7 @@ class BaseReadOnlyPackage;
 class SQLWrapper;
 
 /// Keeps the pictures that map packages lack for views from far away. Its thread composes them once for each edition of
-/// a package, from the package's coarsest level up to the whole world, and then posts "kMsgVectorMapStyleChanged".
+/// a package, from the package's coarsest level up to the whole world, and then posts `notification::mapStyleChanged`.
 ///
 /// A package is in the database whole or not at all. Any thread may call; without a database nothing is ever there.
 class HPKLowLodDatabase final : public Object<"HPKLowLodDatabase">, public BaseThread {

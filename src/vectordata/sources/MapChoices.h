@@ -7,6 +7,13 @@
 
 #include "core/text/BaseString.h"
 
+namespace notification {
+/// The host has put a map package in place: its "path".
+inline constexpr BaseString* mapInstalled = "MAP_MANAGER_NEW_MAP_AVAILABLE"_S;
+/// The host has changed files in the folder of maps.
+inline constexpr BaseString* mapReloadRequested = "MAP_MANAGER_RELOAD_MAPS"_S;
+}  // namespace notification
+
 /// The user's order of the map packages, and which of them are shown, as the settings keep both. An entry is the name
 /// of a package; the path of its file is understood too.
 ///

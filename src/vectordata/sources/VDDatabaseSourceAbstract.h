@@ -5,6 +5,15 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/objects/WeakRefObject.h"
 
+namespace notification {
+/// New tiles: an array of their ids under "id", and the loader that shows them under "source".
+inline constexpr BaseString* tilesArrived = "kMsgVectorTileUpdated"_S;
+/// All that the loader under "source" has made is out of date.
+inline constexpr BaseString* loaderUpdated = "kMsgVectorLoaderUpdated"_S;
+/// The tables may be others than before. The sender is the source.
+inline constexpr BaseString* metadataArrived = "kMsgVectorMetadataDownloaded"_S;
+}  // namespace notification
+
 class BaseBuffer;
 class SQLWrapper;
 class TileAbstract;

@@ -11,7 +11,7 @@ namespace {
 
 BaseString* firstTableOfTilesOrAreas(BaseDictionary* metadata) {
     for (auto* name : *metadata->allKeysAsStrings()) {
-        const auto structure = metadata->dictionaryForKey(name)->stringForKey("data_structure"_S, ""_S)->view();
+        const auto structure = metadata->dictionaryForKey(name)->stringForKey(metadataKey::structure, ""_S)->view();
         if (structure == "cubic_tile" || structure == "rtree_areas") return name;
     }
     return nullptr;

@@ -12,6 +12,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "platform/clock.h"
 #include "vectordata/filters/VDNotamFilter.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/messages/Aero.h"
@@ -32,7 +33,8 @@ BaseString* notamTableOf(SQLWrapper* database) {
 bool markAsApplied(BaseDictionary* file, SQLWrapper* database, BaseString* table) {
     auto* metadata = make<VectorDatabaseMetadata>(database);
     return metadata->setValueForKey(checksumKey, file->stringForKey("checksum"_S), table) &&
-           metadata->setValueForKey("creation_time"_S, formatted("%.0f_s", file->doubleForKey("identifier"_S)), table);
+           metadata->setValueForKey(metadataKey::creationTime, formatted("%.0f_s", file->doubleForKey("identifier"_S)),
+                                    table);
 }
 
 /// False for what is no NOTAM database.
@@ -167,14 +169,14 @@ bool VDNotamsSource::poll() {
         hasNewDatabase |= isComplete;
     }
 
-    if (hasNewDatabase) NotificationCenter::notify("kMsgVectorMetadataDownloaded"_S, nullptr, this);
+    if (hasNewDatabase) NotificationCenter::notify(notification::metadataArrived, nullptr, this);
     return true;
 }
 
 void VDNotamsSource::redrawAsOfNow() {
     refreshNotamWindow();
     for (WeakRefObject* listener : *listeners)
-        NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, listener->getObject()), this);
+        NotificationCenter::notify(notification::loaderUpdated, Dict("source"_S, listener->getObject()), this);
 }
 
 BaseCurlHttpRequest* VDNotamsSource::newRequest() {
@@ -187,9 +189,9 @@ BaseCurlHttpRequest* VDNotamsSource::newRequest() {
 
 bool VDNotamsSource::whileDownloading(const std::function<bool()>& work) {
     bool hasSucceeded = false;
-    NotificationCenter::notify("kNotamDownloadStarted"_S, nullptr, this);
+    NotificationCenter::notify(notification::notamDownloadStarted, nullptr, this);
     runLoggingExceptions("Download from the NOTAM service", [&] { hasSucceeded = work(); });
-    NotificationCenter::notify("kNotamDownloadFinished"_S, nullptr, this);
+    NotificationCenter::notify(notification::notamDownloadFinished, nullptr, this);
     checkCancellation();
     return hasSucceeded;
 }

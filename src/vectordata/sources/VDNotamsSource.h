@@ -4,6 +4,13 @@
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 
+namespace notification {
+/// The sender of both is the source.
+inline constexpr BaseString* notamDownloadStarted = "kNotamDownloadStarted"_S;
+/// With or without success.
+inline constexpr BaseString* notamDownloadFinished = "kNotamDownloadFinished"_S;
+}  // namespace notification
+
 class BaseCurlHttpRequest;
 
 /// The NOTAM database, which a thread of its own keeps current: it asks the NOTAM service what has come since the last

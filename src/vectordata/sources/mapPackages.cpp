@@ -4,6 +4,7 @@
 
 #include "core/io/dataFolders.h"
 #include "geography/tiles/TileOrbelk.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 namespace mapPackages {
 namespace {
@@ -36,7 +37,7 @@ BaseRectT<double> placeInAncestor(TileOrbelk* tile, TileOrbelk* ancestor) {
 }
 
 BaseString* nameOf(BaseDictionary* metadata) {
-    return metadata->stringForKey("human_readable_name"_S, metadata->stringForKey("package_unique_id"_S, ""_S));
+    return metadata->stringForKey(mapPackageKey::name, metadata->stringForKey(metadataKey::packageId, ""_S));
 }
 
 BaseGeoRect cornerBounds(BaseDictionary* metadata) {

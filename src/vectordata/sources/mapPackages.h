@@ -6,6 +6,14 @@
 #include "core/geometry/BaseGeoRect.h"
 #include "core/geometry/BaseRects.h"
 
+namespace mapPackageKey {
+inline constexpr BaseString* name = "human_readable_name"_S;
+/// An array of the levels of detail.
+inline constexpr BaseString* levels = "lods"_S;
+/// See `boundingBox`.
+inline constexpr BaseString* bounds = "min_bounding_box"_S;
+}  // namespace mapPackageKey
+
 class TileOrbelk;
 
 /// What all readers of map packages know about them: raster charts with a picture, north at the top, for each

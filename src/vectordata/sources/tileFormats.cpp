@@ -1,4 +1,5 @@
 #include "vectordata/sources/tileFormats.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 #include <algorithm>
 
@@ -7,7 +8,7 @@ namespace {
 constexpr BaseString* formerFormatsKey = "formerFormats"_S;
 
 BaseDictionary* formatOf(BaseDictionary* tableMetadata) {
-    return BaseDictionary::dictionaryWithKeysOfDictionary(tableMetadata, {"compression"_S, "raster_size"_S});
+    return BaseDictionary::dictionaryWithKeysOfDictionary(tableMetadata, {metadataKey::compression, "raster_size"_S});
 }
 
 }  // namespace
@@ -26,7 +27,7 @@ void addFormerFormats(BaseDictionary* tableMetadata, BaseDictionary* replaced) {
 
 BlobCompressions::BlobCompressions(BaseDictionary* tableMetadata) {
     for (auto* format : ItemsOf<BaseDictionary>(tileFormatsOf(tableMetadata))) {
-        const CompressionCode code = decompressionCode(format->stringForKey("compression"_S));
+        const CompressionCode code = decompressionCode(format->stringForKey(metadataKey::compression));
         if (std::ranges::find(codes_, code) == codes_.end()) codes_.push_back(code);
     }
 }

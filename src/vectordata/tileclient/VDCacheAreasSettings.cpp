@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "aeronautics/routes/RouteOutline.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
@@ -93,7 +94,7 @@ VDCacheAreasSettings::VDCacheAreasSettings()
       table_(SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema)),
       areas_(make<BaseDictionary>()) {
     readFile();
-    for (BaseString* name : {"route_name_did_change"_S, "route_did_save"_S})
+    for (BaseString* name : {notification::routeRenamed, notification::routeSaved})
         NotificationCenter::subscribe(this, name, &VDCacheAreasSettings::followRoute);
 }
 
@@ -158,7 +159,7 @@ void VDCacheAreasSettings::write(BaseString* name, const Statement& statement) {
 }
 
 void VDCacheAreasSettings::announceChange(BaseString* name) {
-    NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, Dict("area"_S, name), this);
+    NotificationCenter::notify(notification::userAreasChanged, Dict("area"_S, name), this);
 }
 
 bool VDCacheAreasSettings::readFile() {

@@ -4,13 +4,18 @@
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/tileclient/areaShapes.h"
 
+namespace notification {
+/// The name of the changed "area". The sender is the list.
+inline constexpr BaseString* userAreasChanged = "kVDUserCachedAreaListChanged"_S;
+}  // namespace notification
+
 class NotificationMessage;
 class SQLWrapper;
 
 /// The areas whose map the user wants to have without a network: circles around waypoints and corridors along routes.
 /// A corridor follows its route when that is saved or renamed.
 ///
-/// One shared instance, for any thread. Each change is announced with "kVDUserCachedAreaListChanged", and is on the
+/// One shared instance, for any thread. Each change is announced with `notification::userAreasChanged`, and is on the
 /// disk a moment later: nobody waits for that. What the disk refuses is taken back, and that is announced as well.
 class VDCacheAreasSettings final : public Object<"VDCacheAreasSettings"> {
 public:

@@ -1,9 +1,12 @@
 // The source's life, the loop of its thread, and the tiles in its cache.
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
+#include "aeronautics/routes/routeNotifications.h"
+#include "aeronautics/vehicleKeys.h"
 #include "communication/BaseConnectivityManager.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
+#include "core/io/LowDiskSpaceMonitor.h"
 #include "core/io/dataFolders.h"
 #include "core/io/writableCachePath.h"
 #include "core/logging/log.h"
@@ -11,10 +14,13 @@
 #include "core/threads/BaseTimer.h"
 #include "core/threads/logExceptions.h"
 #include "platform/clock.h"
+#include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TaskLog.h"
 #include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 
 namespace {
@@ -121,9 +127,9 @@ void VDDatabaseServerSource::subscribeToChanges() {
         NotificationCenter::subscribeLambdaToNames(
             this, names, [handler = std::move(handler)](NotificationMessage&) { handler(); }, NotifySubscriberThread);
     };
-    on({"VDDatabaseServerSource::triggerStepCacheShrink()"_S}, [this] { queueShrink(false, "#CacheClean"_S); });
-    on({"VDDatabaseServerSource::triggerMaximumCacheShrink()"_S}, [this] { queueShrink(true, "#MaxCacheShrink"_S); });
-    on({"base_connectivity_state_changed"_S, "kLowDiskSpaceStateChanged"_S}, [this] {
+    on({notification::shrinkCaches}, [this] { queueShrink(false, "#CacheClean"_S); });
+    on({notification::shrinkCachesFully}, [this] { queueShrink(true, "#MaxCacheShrink"_S); });
+    on({notification::connectivityChanged, notification::diskSpaceStateChanged}, [this] {
         if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) contact_.endPauses();
         refreshRouteAndUserAreas();
     });
@@ -133,23 +139,24 @@ void VDDatabaseServerSource::subscribeToChanges() {
     };
     NotificationCenter::subscribe(this, serverIsBack, hearOfServer, NotifySubscriberThread);
     if (!isMacroSource())
-        on({"kMsgTilesInViewChanged"_S, "kMsgVectorMetadataDownloaded"_S}, [this] { updateDisplayAreas(); });
+        on({notification::tilesInViewChanged, notification::metadataArrived}, [this] { updateDisplayAreas(); });
     if (isDisplaySource()) return;
 
-    on({"route_manager_use_route"_S, "route_did_change"_S, "route_manager_clear_route"_S},
+    on({notification::routeTaken, notification::routeChanged, notification::routeCleared},
        [this] { updateCurrentRouteArea(); });
-    on({"kVDUserCachedAreaListChanged"_S}, [this] { updateUserCachedAreas(); });
+    on({notification::userAreasChanged}, [this] { updateUserCachedAreas(); });
     const auto followAircraft = [this](NotificationMessage& message) {
-        const auto position = BaseGeoPoint::fromDictionaryKeys(message.data, "llo_wgs"_S, "lla_wgs"_S);
+        const auto position =
+            BaseGeoPoint::fromDictionaryKeys(message.data, vehicleKey::longitude, vehicleKey::latitude);
         if (!position.isValid()) return;
         aircraft_ = position;
         updateUserLocationArea();
     };
-    NotificationCenter::subscribe(this, "vtxtUpd"_S, followAircraft, NotifySubscriberThread);
+    NotificationCenter::subscribe(this, notification::vehicleMoved, followAircraft, NotifySubscriberThread);
 }
 
 bool VDDatabaseServerSource::beginUse() {
-    if (useCount_++ == 0) NotificationCenter::notify("kMsgTilesInViewChanged"_S, nullptr, this);
+    if (useCount_++ == 0) NotificationCenter::notify(notification::tilesInViewChanged, nullptr, this);
     return true;
 }
 
@@ -174,7 +181,8 @@ void VDDatabaseServerSource::runTasks() {
             ++taken;
         } else if (taken > 0) {
             runLoggingExceptions("Observer of an idle source", [&] {
-                NotificationCenter::notify("kMsgServerSourceIdle"_S, Dict("done"_S, std::exchange(taken, 0)), this);
+                NotificationCenter::notify(notification::serverSourceIdle, Dict("done"_S, std::exchange(taken, 0)),
+                                           this);
             });
         } else {
             waitForQueuedWork(tasks_.secondsUntilNext());
@@ -290,13 +298,13 @@ void VDDatabaseServerSource::scheduleCommit(uint32_t changedTile) {
     // The new context cancels the commit that waits: a burst of changes ends in one.
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#Commit"_S),
                pace.commitDelay);
-    NotificationCenter::notify("kMsgVectorDownloadCacheUpdated"_S,
-                               Dict("id"_S, Array(TileCache::signedId(changedTile))), this);
+    NotificationCenter::notify(notification::tileCacheChanged, Dict("id"_S, Array(TileCache::signedId(changedTile))),
+                               this);
 }
 
 void VDDatabaseServerSource::announceTiles(BaseArray* ids) {
     for (WeakRefObject* listener : *listeners)
-        NotificationCenter::notify("kMsgVectorTileUpdated"_S, Dict("id"_S, ids, "source"_S, listener->getObject()),
+        NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, ids, "source"_S, listener->getObject()),
                                    this);
 }
 

@@ -11,6 +11,19 @@
 #include "vectordata/tileclient/ServerContact.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
 
+namespace notification {
+/// All tasks are over; "done" counts them. The sender of the first three is the source.
+inline constexpr BaseString* serverSourceIdle = "kMsgServerSourceIdle"_S;
+/// An array with the changed tile under "id".
+inline constexpr BaseString* tileCacheChanged = "kMsgVectorDownloadCacheUpdated"_S;
+/// The name of the "area", and the "layer".
+inline constexpr BaseString* downloadStatusChanged = "kMsgVectorDownloadStatusChanged"_S;
+/// Every source shall drop its oldest tiles.
+inline constexpr BaseString* shrinkCaches = "VDDatabaseServerSource::triggerStepCacheShrink()"_S;
+/// Every source shall drop all that nobody needs.
+inline constexpr BaseString* shrinkCachesFully = "VDDatabaseServerSource::triggerMaximumCacheShrink()"_S;
+}  // namespace notification
+
 class CubicTilesInViewFinder;
 class MacroTileHandOver;
 class NotificationMessage;

@@ -59,7 +59,7 @@ void VDDatabaseServerSource::removeArea(BaseString* name) {
 }
 
 void VDDatabaseServerSource::announceStatus(BaseString* area) {
-    NotificationCenter::notify("kMsgVectorDownloadStatusChanged"_S, Dict("area"_S, area, "layer"_S, layer_), this);
+    NotificationCenter::notify(notification::downloadStatusChanged, Dict("area"_S, area, "layer"_S, layer_), this);
 }
 
 void VDDatabaseServerSource::queueClosingOfArea(BaseString* name, const Context& context) {

@@ -1,5 +1,6 @@
 // Questions to all sources at once. Each is a notification whose data the sources fill in, on the asking thread.
 #include "aeronautics/routes/RouteOutline.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "communication/URLHelper.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
@@ -8,6 +9,7 @@
 #include "core/text/Format.h"
 #include "core/values/BaseDate.h"
 #include "geography/tiles/TileCubic.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
@@ -60,11 +62,11 @@ BaseDictionary* VDDatabaseServerSource::getGenericCacheInformation() { return as
 int64_t VDDatabaseServerSource::getTotalAutoCacheSize() { return TileCache::sizeOfAllCaches(); }
 
 int64_t VDDatabaseServerSource::getAutoCacheSizeLimit() {
-    return ConfigurationManager::sharedInstance()->getIntegerValue("auto_cached_size_limit"_S);
+    return ConfigurationManager::sharedInstance()->getIntegerValue(setting::automaticCacheLimit);
 }
 
 void VDDatabaseServerSource::triggerMaximumCacheShrink() {
-    NotificationCenter::notify("VDDatabaseServerSource::triggerMaximumCacheShrink()"_S);
+    NotificationCenter::notify(notification::shrinkCachesFully);
 }
 
 VDDownloadedStatus VDDatabaseServerSource::getDownloadStatusForArea(BaseString* name) {
@@ -131,7 +133,7 @@ void VDDatabaseServerSource::answerQueries() {
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
         query.data->setObjectForKey(isOnDiskInAllLayers(routeArea, digestOfArea(routeArea)), "kHaveKnownData"_S);
     };
-    NotificationCenter::subscribe(this, "kRouteEditOffAreaStatusFetcher"_S, tellWhetherRouteIsCached, NotifySync);
+    NotificationCenter::subscribe(this, notification::routeCacheQuery, tellWhetherRouteIsCached, NotifySync);
 }
 
 /// The display source has no such area, but nothing can be drawn without its metadata.

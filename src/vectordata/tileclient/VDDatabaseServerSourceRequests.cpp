@@ -7,6 +7,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileCubic.h"
 #include "platform/clock.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/tileFormats.h"
 #include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
@@ -113,11 +114,11 @@ void VDDatabaseServerSource::announceMetadata() {
         VDDatabaseServerSource* self = source.get();
         if (!self) return;
         for (WeakRefObject* listener : *self->listeners)
-            NotificationCenter::notify("kMsgVectorLoaderUpdated"_S, Dict("source"_S, listener->getObject()), self);
+            NotificationCenter::notify(notification::loaderUpdated, Dict("source"_S, listener->getObject()), self);
     };
     BaseAutoreleaseInstance pool;
     VDDatabaseSourceAbstract* pair = pair_.get();
-    NotificationCenter::notify("kMsgVectorMetadataDownloaded"_S, Dict(), pair ? pair : this, announceLoaders);
+    NotificationCenter::notify(notification::metadataArrived, Dict(), pair ? pair : this, announceLoaders);
 }
 
 // Batches

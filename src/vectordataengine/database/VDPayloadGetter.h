@@ -2,6 +2,11 @@
 
 #include <cstdint>
 
+namespace payloadKey {
+/// What a payload is about, such as "notams".
+inline constexpr BaseString* type = "payloadType"_S;
+}  // namespace payloadKey
+
 class BaseDictionary;
 class BaseObject;
 

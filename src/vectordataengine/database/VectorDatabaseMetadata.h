@@ -2,6 +2,19 @@
 
 #include "core/sql/SQLWrapper.h"
 
+/// What the metadata tell of a table.
+namespace metadataKey {
+/// Which kind of rows the table has, such as "morton".
+inline constexpr BaseString* structure = "data_structure"_S;
+/// The message class of its rows.
+inline constexpr BaseString* featureClass = "protobuf_class"_S;
+/// See `decompressionCode`.
+inline constexpr BaseString* compression = "compression"_S;
+inline constexpr BaseString* creationTime = "creation_time"_S;
+/// Stays the same in the next edition. Map packages have it too.
+inline constexpr BaseString* packageId = "package_unique_id"_S;
+}  // namespace metadataKey
+
 /// The table "metadata" of a vector-tile database: values in relaxed JSON that describe its other tables.
 ///
 /// A row applies to the table that it names, to all whose whole name fits its regular expression, or, without a name,

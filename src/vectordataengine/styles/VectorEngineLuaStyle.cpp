@@ -21,7 +21,7 @@ constexpr double watchInterval = 0.3;  ///< seconds
 
 BaseString* themeOfSettings() {
     if (mapType::isSatellite()) return "satellite"_S;
-    return ConfigurationManager::sharedInstance()->getBoolValue("darkMode"_S) ? "dark"_S : "light"_S;
+    return ConfigurationManager::sharedInstance()->getBoolValue(setting::darkMode) ? "dark"_S : "light"_S;
 }
 
 }  // namespace
@@ -42,7 +42,7 @@ VectorEngineLuaStyle::VectorEngineLuaStyle(BaseString* stylePath)
       layerOrders_(std::make_unique<LayerOrders>()),
       stylePath_(stylePath),
       sheet_(make<StyleSheet>()) {
-    for (BaseString* setting : {"darkMode"_S, mapType::keyPath})
+    for (BaseString* setting : {setting::darkMode, mapType::keyPath})
         ConfigurationManager::sharedInstance()->addObserver(this, setting,
                                                             [this](ConfigurationMessage&) { updateTheme(); });
     updateTheme();
@@ -71,7 +71,7 @@ void VectorEngineLuaStyle::checkStyleFile() {
 
 void VectorEngineLuaStyle::announceChange(BaseString* theme) {
     isCurrent_ = false;
-    NotificationCenter::notify("kMsgVectorMapStyleChanged"_S, Dict("style"_S, stylePath(), "theme"_S, theme), this);
+    NotificationCenter::notify(notification::mapStyleChanged, Dict("style"_S, stylePath(), "theme"_S, theme), this);
 }
 
 // Loading
@@ -86,7 +86,7 @@ bool VectorEngineLuaStyle::loadStyle() {
     lock.unlock();
 
     if (path)
-        NotificationCenter::notify("kMsgVectorMapStyleReloaded"_S,
+        NotificationCenter::notify(notification::mapStyleReloaded,
                                    Dict("theme"_S, sheet->theme(), "success"_S, sheet->isLoaded()), this);
     return sheet->isLoaded();
 }

@@ -8,6 +8,18 @@
 #include "core/values/LockedObjectSlot.h"
 #include "vectordataengine/styles/StyleList.h"
 
+namespace setting {
+/// Whether the chart is drawn for the night.
+inline constexpr BaseString* darkMode = "darkMode"_S;
+}  // namespace setting
+
+namespace notification {
+/// What was styled before is out of date. A sheet that will be loaded tells its "style", the path, and "theme".
+inline constexpr BaseString* mapStyleChanged = "kMsgVectorMapStyleChanged"_S;
+/// The sheet has been loaded: "theme" and "success". The sender is the sheet.
+inline constexpr BaseString* mapStyleReloaded = "kMsgVectorMapStyleReloaded"_S;
+}  // namespace notification
+
 class BaseImage;
 class LayerOrders;
 class StyleSheet;
@@ -15,8 +27,8 @@ class StyleSheet;
 /// The map's looks: loads the style sheet in the theme that the settings ask for, and finds the styles of a feature.
 ///
 /// For any thread. A sheet is loaded aside and then takes the place of the old one, so look-ups never wait for it.
-/// Posts "kMsgVectorMapStyleChanged" {"style", "theme"} when `loadStyle` has work to do, and
-/// "kMsgVectorMapStyleReloaded" {"theme", "success"} when it has done it.
+/// Posts `notification::mapStyleChanged` {"style", "theme"} when `loadStyle` has work to do, and
+/// `notification::mapStyleReloaded` {"theme", "success"} when it has done it.
 class VectorEngineLuaStyle final : public Object<"VectorEngineLuaStyle"> {
 public:
     using Style = VEStyleFactory::Style;

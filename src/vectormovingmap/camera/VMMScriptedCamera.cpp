@@ -9,7 +9,7 @@
 
 VMMScriptedCamera::VMMScriptedCamera(VMMCamera* camera, VectorMovingMapController* controller)
     : camera_(camera), controller_(controller) {
-    NotificationCenter::subscribeLambda(this, "vsksceneImported"_S, {}, NotifyMainThread);
+    NotificationCenter::subscribeLambda(this, notification::sceneImported, {}, NotifyMainThread);
 }
 
 VMMScriptedCamera::~VMMScriptedCamera() = default;

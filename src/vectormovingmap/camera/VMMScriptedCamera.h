@@ -5,6 +5,11 @@
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/objects/WeakRefObject.h"
 
+namespace notification {
+/// The host wants the route under "1" to be flown over and over.
+inline constexpr BaseString* sceneImported = "vsksceneImported"_S;
+}  // namespace notification
+
 class Route;
 class VectorMovingMapController;
 class VMMCamera;
@@ -27,7 +32,7 @@ public:
     /// Once a frame.
     void step();
 
-    /// "vsksceneImported" brings a route under the key "1", which is then flown over and over.
+    /// `notification::sceneImported` brings a route under the key "1", which is then flown over and over.
     void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
 
 private:

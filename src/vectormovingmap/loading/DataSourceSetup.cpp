@@ -1,11 +1,13 @@
 #include "vectormovingmap/loading/DataSourceSetup.h"
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/io/BaseFile.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
 #include "core/io/writableCachePath.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/settings/defaultSettings.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/loader/AdvisoriesLoader.h"
 #include "vectordata/loader/MeridiansAndParallelsLoader.h"
@@ -45,6 +47,8 @@ void usePrivateStyleSheet() {
 }
 
 }  // namespace
+
+static const DefaultSettings defaults{{setting::notamsOnMap, true}};
 
 DataSourceSetup::DataSourceSetup(VectorMovingMapDataBackgroundLoader& background) : background_(background) {
     usePrivateStyleSheet();
@@ -102,25 +106,26 @@ void DataSourceSetup::addSourceSet(int32_t set) {
 
 void DataSourceSetup::addCompleteMap() {
     VDDatabaseServerSource* elevation = sharedElevationSource();
-    onNotification("3D_MANAGER_NEW_PACKAGE_AVAILABLE"_S, &DataSourceSetup::setUpSatellite);
+    onNotification(notification::satellitePackageInstalled, &DataSourceSetup::setUpSatellite);
     add<WeatherStationLoader>(WeatherStationsLoader::resourcePath());
-    background_.addSource(make<AdvisoriesLoader>(), isSet("advisoryOnMap"_S));
+    background_.addSource(make<AdvisoriesLoader>(), isSet(setting::advisoriesOnMap));
     add<TerrainSurfaceLoader>(elevation, TerrainSurfaceLoader::kShadedRelief);
     add<MeridiansAndParallelsLoader>();
     background_.addSource(make<TileCacheInfoLoader>(), isSet("show_tile_status"_S));
     add<AllHPKFilesLoader>();
     setUpBaseMap();
 
-    onSettingChange("notamsOnMap"_S, &DataSourceSetup::setUpNotams);  // first, or a change in between would be lost
+    onSettingChange(setting::notamsOnMap,
+                    &DataSourceSetup::setUpNotams);  // first, or a change in between would be lost
     setUpNotams();
 
     // It answers for the waypoints that are tapped, and makes the user's file before a loader looks for it.
     background_.runOnThread([] { WaypointsDatabase::shared(); });
     setUpWaypointsAndAirspaces();
-    for (BaseString* name : {"cloudFoldersHasChanged"_S, "mdb_loaded_reload_all_sources"_S})
+    for (BaseString* name : {notification::cloudFoldersChanged, notification::waypointFilesReplaced})
         onNotification(name, &DataSourceSetup::setUpWaypointsAndAirspaces);
 
-    for (BaseString* keyPath : {mapType::keyPath, "terrainAwareness"_S, "advisoryOnMap"_S})
+    for (BaseString* keyPath : {mapType::keyPath, "terrainAwareness"_S, setting::advisoriesOnMap})
         onSettingChange(keyPath, &DataSourceSetup::applyActivationRules);
 
     // Deletes the caches of other servers. The smaller sets must not: they lack layers that this one needs.
@@ -144,7 +149,7 @@ void DataSourceSetup::setUpSatellite() {
 
 void DataSourceSetup::setUpNotams() {
     remove({kNotam});
-    if (isSet("notamsOnMap"_S)) addNotamsLoader();
+    if (isSet(setting::notamsOnMap)) addNotamsLoader();
 }
 
 void DataSourceSetup::setUpWaypointsAndAirspaces() {
@@ -232,7 +237,7 @@ void DataSourceSetup::applyActivationRules() {
             if (loader->type == kTerrain) background.changeActivity(loader, terrainMode != 0);
             if (loader->type == kHPK) background.changeActivity(loader, !isSatellite);
             if (loader->type == kSatelliteImages) background.changeActivity(loader, isSatellite);
-            if (loader->type == kAdvisory) background.changeActivity(loader, isSet("advisoryOnMap"_S));
+            if (loader->type == kAdvisory) background.changeActivity(loader, isSet(setting::advisoriesOnMap));
         }
     });
 }

@@ -5,6 +5,17 @@
 
 #include "vectordata/loader/VectorLoaderAbstract.h"
 
+namespace setting {
+inline constexpr BaseString* notamsOnMap = "notamsOnMap"_S;
+}  // namespace setting
+
+namespace notification {
+/// The host has put satellite images in place.
+inline constexpr BaseString* satellitePackageInstalled = "3D_MANAGER_NEW_PACKAGE_AVAILABLE"_S;
+/// The host has put other databases of waypoints and airspaces in place.
+inline constexpr BaseString* waypointFilesReplaced = "mdb_loaded_reload_all_sources"_S;
+}  // namespace notification
+
 class VDDatabaseServerSource;
 class VectorMovingMapDataBackgroundLoader;
 

@@ -3,15 +3,19 @@
 #include <algorithm>
 #include <functional>
 
+#include "core/containers/memoryWarning.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/ParallelFor.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseScreen.h"
+#include "geography/coordinates/CoordinatesManager.h"
 #include "platform/clock.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/finders/OrbelkTilesInViewFinder.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectordataengine/styles/mapType.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
@@ -69,11 +73,11 @@ void BackgroundLoader::subscribeToChanges() {
         };
         NotificationCenter::subscribe(this, name, loseNothing, NotifySubscriberThread);
     };
-    subscribe("UIApplicationDidReceiveMemoryWarningNotification"_S,
+    subscribe(notification::memoryWarning,
               [](BackgroundLoader* loader, NotificationMessage&) { loader->forgetAllResults(); });
-    subscribe("kMsgVectorMapStyleChanged"_S, &BackgroundLoader::styleChanged);
-    subscribe("kMsgVectorLoaderUpdated"_S, &BackgroundLoader::loaderUpdated);
-    subscribe("kMsgVectorTileUpdated"_S, &BackgroundLoader::tilesUpdated);
+    subscribe(notification::mapStyleChanged, &BackgroundLoader::styleChanged);
+    subscribe(notification::loaderUpdated, &BackgroundLoader::loaderUpdated);
+    subscribe(notification::tilesArrived, &BackgroundLoader::tilesUpdated);
 }
 
 void BackgroundLoader::forgetAllResults() {
@@ -328,9 +332,9 @@ void BackgroundLoader::announceLevel(VectorLoaderAbstract::Grid index, BaseArray
     for (auto* tile : ItemsOf<TileAbstract>(tiles)) level = std::min(level, tile->getLod());
     if (std::exchange(grids_[index].lastMinimumLevel, level) == level) return;
     if (index == kCubicGrid)
-        NotificationCenter::notify("kMsgVectorMapLODChanged"_S, Dict("LOD"_S, level));
+        NotificationCenter::notify(notification::cubicMapLevelChanged, Dict("LOD"_S, level));
     else
-        NotificationCenter::notify("current_map_lod_changed"_S, Dict("system"_S, 0, "zoom"_S, level));
+        NotificationCenter::notify(notification::flatMapLevelChanged, Dict("system"_S, 0, "zoom"_S, level));
 }
 
 // From the loader thread to the main thread

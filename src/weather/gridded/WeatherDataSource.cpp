@@ -157,7 +157,7 @@ bool WeatherDataSource::deferredDownload(std::span<const int64_t> identifiers) {
     if (client->tileCount() != identifiers.size())
         logWarning("Asked for %u tiles, got %u", identifiers.size(), client->tileCount());
     if (!cache_.store(identifiers, *client, *definition_)) return false;
-    NotificationCenter::notify("zorvet_new_data_available"_S);
+    NotificationCenter::notify(notification::griddedWeatherArrived);
     return true;
 }
 

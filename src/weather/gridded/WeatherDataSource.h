@@ -6,11 +6,16 @@
 #include "weather/gridded/GridDefinition.h"
 #include "weather/gridded/GridTileCache.h"
 
+namespace notification {
+/// New tiles are stored.
+inline constexpr BaseString* griddedWeatherArrived = "zorvet_new_data_available"_S;
+}  // namespace notification
+
 /// Mirrors the fields of a weather model, such as winds and temperatures on their levels, into the file
 /// "zorvet_cache_N.db" of the documents folder: the tiles that its requesters ask for, renewed every hour.
 ///
 /// Any thread may post messages, and counts as one requester. All else happens on the source's own thread, which posts
-/// "zorvet_new_data_available" after it has stored tiles.
+/// `notification::griddedWeatherArrived` after it has stored tiles.
 class WeatherDataSource final : public Object<"WeatherDataSource">, public BaseThread {
 public:
     enum MessageType : int32_t {

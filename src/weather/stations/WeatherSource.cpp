@@ -13,6 +13,7 @@
 #include "core/threads/BaseTimer.h"
 #include "core/threads/logExceptions.h"
 #include "geography/AreaCache.h"
+#include "geography/waypointKeys.h"
 #include "weather/stations/WeatherStationsLoader.h"
 
 namespace {
@@ -40,7 +41,7 @@ BaseTypedArray<BaseString>* identifiersOf(BaseArray* stations) {
     auto* identifiers = make<BaseTypedArray<BaseString>>();
     for (BaseObject* station : *orEmpty(stations)) {
         auto* values = cast<BaseDictionary>(station);
-        identifiers->addObject(values ? values->stringForKey("waypoint_id"_S) : cast<BaseString>(station));
+        identifiers->addObject(values ? values->stringForKey(waypointKey::identifier) : cast<BaseString>(station));
     }
     return identifiers;
 }
@@ -95,7 +96,7 @@ uint32_t WeatherSource::countCurrentReports() {
 
 void WeatherSource::announceChange() {
     currentReports_ = countCurrentReports();
-    NotificationCenter::notifyOnMainThread("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::weatherReportsChanged, nullptr, this);
 }
 
 // The files

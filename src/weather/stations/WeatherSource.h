@@ -5,6 +5,11 @@
 #include "core/threads/BaseThread.h"
 #include "weather/stations/WeatherObject.h"
 
+namespace notification {
+/// On the main thread: reports have come, or have grown too old. The sender is the source.
+inline constexpr BaseString* weatherReportsChanged = "STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S;
+}  // namespace notification
+
 class AreaCache;
 class WeatherStationsLoader;
 
@@ -12,7 +17,7 @@ class WeatherStationsLoader;
 /// document it carries them over to the next start, in "WeatherStationsCache.json".
 ///
 /// Any thread may ask, and none waits for the network or the disk. Its own thread downloads, and has
-/// "STATIONS_CACHE_DID_UPDATE_NOTIFICATION" posted on the main thread when reports have come or grown too old.
+/// `notification::weatherReportsChanged` posted on the main thread when reports have come or grown too old.
 class WeatherSource final : public Object<"WeatherSource", BaseDocument>, public BaseThread {
 public:
     static WeatherSource* shared();

@@ -7,6 +7,7 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/sql/SQLCursor.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "geography/waypointKeys.h"
 
 WeatherStationsLoader* WeatherStationsLoader::shared() { return sharedInstance<WeatherStationsLoader>(); }
 
@@ -30,6 +31,7 @@ BaseArray* WeatherStationsLoader::stationsAround(const BaseGeoPoint& centre, dou
         if (identifier && distance <= radius) byDistance.emplace(distance, identifier);
     }
     auto* stations = make<BaseArray>();
-    for (const auto& [distance, station] : byDistance) stations->addObject(Dict("waypoint_id"_S, station.get()));
+    for (const auto& [distance, station] : byDistance)
+        stations->addObject(Dict(waypointKey::identifier, station.get()));
     return stations;
 }

@@ -4,6 +4,9 @@
 #include "RouteTesting.h"
 #include "aeronautics/routes/RouteAutoLegSelector.h"
 #include "aeronautics/routes/RouteGPXConverter.h"
+#include "aeronautics/routes/routeNotifications.h"
+#include "aeronautics/vehicleKeys.h"
+#include "core/notifications/userMessages.h"
 #include "core/values/BaseFormatters.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/eventually.h"
@@ -35,8 +38,9 @@ std::vector<std::string> idsIn(Heard* heard) {
 }
 
 void flyTo(BaseGeoPoint place, bool isSimulated = false) {
-    NotificationCenter::notify(
-        "vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude, "lisim_bool"_S, isSimulated));
+    NotificationCenter::notify(notification::vehicleMoved,
+                               Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude, place.latitude,
+                                    vehicleKey::isSimulated, isSimulated));
 }
 
 }  // namespace
@@ -156,7 +160,7 @@ TEST_F(RouteFiles, WithAnyValueInAnyPlaceAreWrittenSoThatTheyLoadAgain) {
 }
 
 TEST_F(RouteFiles, ThatAreTooLongAreDeletedOnlyIfTheyAreOurOwn) {
-    auto* messages = make<Heard>("PostMessageNotification"_S);
+    auto* messages = make<Heard>(notification::userMessage);
     writeFile(folder.file("far.gpx"), R"(<gpx><rte><rtept lat="0" lon="-30"/><rtept lat="0" lon="-8"/></rte></gpx>)");
     for (BaseString* path : {folder.file("far.gpx"), store(tooLong(), ".cloud/far.rte")}) {
         LoggedMessages log(LogLevel::Error);
@@ -222,7 +226,7 @@ TEST_F(RouteInUse, IsFoundAgainByItsFileName) {
         BaseAutoreleaseInstance pool;
         folder.endManager();
         settings.set("RouteManager.loadedRoute"_S, value);
-        auto* announced = make<Heard>("route_manager_use_route"_S);
+        auto* announced = make<Heard>(notification::routeTaken);
         Route* route = RouteManager::sharedCurrentRoute();
         ASSERT_NE(route, nullptr) << value;
         EXPECT_STREQ(route->getName()->utf8(), name);
@@ -237,15 +241,15 @@ TEST_F(RouteInUse, IsFoundAgainByItsFileName) {
 
 TEST_F(RouteInUse, InEditModeThereAlwaysIsOneAndAnEmptyOneLeavesNoFile) {
     store(threeLegs(), "Route.rte");
-    auto *firstPoints = make<Heard>("route_did_add_first_point"_S),
-         *discarded = make<Heard>("DiscardMessageNotification"_S);
+    auto *firstPoints = make<Heard>(notification::routeGotFirstPoint),
+         *discarded = make<Heard>(notification::userMessageOver);
     manager()->setEditMode(true, true);
     EXPECT_EQ(files(), "Route 1.rte | Route.rte");
-    NotificationCenter::notify("kMapModeChangedMessage"_S, Dict("kMapModeChangedMessage"_S, 0));
+    NotificationCenter::notify(notification::mapModeChanged, Dict(notification::mapModeChanged, 0));
     EXPECT_EQ(files(), "Route.rte");
     EXPECT_EQ(loadedRouteSetting(), "");
 
-    NotificationCenter::notify("kMapModeChangedMessage"_S, Dict("kMapModeChangedMessage"_S, 1));
+    NotificationCenter::notify(notification::mapModeChanged, Dict(notification::mapModeChanged, 1));
     for (const double east : {0, 5000})
         manager()->getCurrentRoute()->addWaypointDictionary(PlannedPoint{atSea(east)}.dictionary());
     EXPECT_EQ(firstPoints->all->count(), 1u);
@@ -259,7 +263,7 @@ TEST_F(RouteInUse, InEditModeThereAlwaysIsOneAndAnEmptyOneLeavesNoFile) {
 TEST_F(RouteInUse, TakesBackAnEditThatMakesItTooLongWhateverHasBecomeOfItsFile) {
     const std::string good(threeLegs()->serializedBuffer()->view());
     for (const std::string& onDisk : {good, good.substr(0, 99), std::string(tooLong()->serializedBuffer()->view())}) {
-        auto* reverts = make<Heard>("route_did_revert_to_last_saved_state"_S);
+        auto* reverts = make<Heard>(notification::routeReverted);
         manager()->clearRoute(true, 0);
         Route* route = use(store(threeLegs(), "Trip.rte"));
         manager()->setEditMode(true, false);
@@ -288,7 +292,7 @@ TEST_F(RouteInUse, ThatCannotBeSavedLosesOnlyTheEditThatLeadsTooFar) {
 
 TEST_F(RouteInUse, IsCheckedForItsMapSomeSecondsAfterAnEdit) {
     use(store(threeLegs(), "Trip.rte"));
-    auto* questions = make<Heard>("kRouteEditOffAreaStatusFetcher"_S);
+    auto* questions = make<Heard>(notification::routeCacheQuery);
     for (const bool isOn : {true, false}) manager()->setEditMode(isOn, false);
     EXPECT_EQ(questions->all->count(), 0u);
     EXPECT_TRUE(runsUntil([&] { return questions->all->count() == 1; }));
@@ -311,10 +315,10 @@ TEST_F(RouteInUse, DraggedTooFarNeverReplacesItsFile) {
 }
 
 TEST_F(RouteInUse, ComesFromALinkUnlessThatLeadsTooFar) {
-    auto *alerts = make<Heard>("_show_user_alert_notification"_S), *messages = make<Heard>("PostMessageNotification"_S);
+    auto *alerts = make<Heard>(notification::userAlert), *messages = make<Heard>(notification::userMessage);
     manager();
     for (Route* linked : {threeLegs(), tooLong()})
-        NotificationCenter::notify("kCoordinateURLCreateRouteAction"_S,
+        NotificationCenter::notify(notification::routeRequested,
                                    Dict("route_name"_S, "../..\\far"_S, "waypoints"_S, linked->waypointTable(false)));
     EXPECT_EQ(identifiersOf(manager()->getCurrentRoute()), "A B C D");
     EXPECT_EQ(loadedRouteSetting(), "..-..-far.rte");
@@ -395,7 +399,7 @@ TEST_F(ActiveLeg, IsTheOneAheadOfTheAircraft) {
 
 TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     Route* route = use(store(threeLegs(), "Trip.rte"));
-    auto* changes = make<Heard>("route_selected_leg_did_change"_S);
+    auto* changes = make<Heard>(notification::legSelected);
     const struct {
         BaseGeoPoint position;
         int leg;
@@ -415,7 +419,7 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     manager()->setEditMode(false, false);
 
     flyTo(atSea(39'500, 1000));
-    auto* zooms = make<Heard>("kRequestAutoZoomInNotification"_S);
+    auto* zooms = make<Heard>(notification::autoZoomRequested);
     for (const double toGo : {9000, 8000, 12'000, 2000, 100}) flyTo(atSea(40'000, 20'000 - toGo));
     std::vector<double> levels;
     for (BaseDictionary* data : *zooms->all)
@@ -434,8 +438,9 @@ TEST_F(ActiveLeg, IsThatOfTheFlightWhateverElseHappens) {
     EXPECT_EQ(route->getSelectedLeg(), 2) << "B was passed during the edit";
 
     const BaseGeoPoint behindC = atSea(39'500, 1000), outsideItsZone = atSea(39'500, 8000);
-    NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, behindC.longitude, "lla_wgs"_S, behindC.latitude,
-                                                 "lisim_bool"_S, true, "lireplay_bool"_S, true));
+    NotificationCenter::notify(notification::vehicleMoved,
+                               Dict(vehicleKey::longitude, behindC.longitude, vehicleKey::latitude, behindC.latitude,
+                                    vehicleKey::isSimulated, true, vehicleKey::isReplay, true));
     flyTo(atSea(27'000));
     EXPECT_EQ(route->getSelectedLeg(), 2) << "only a replay went on to D";
 
@@ -504,8 +509,8 @@ TEST_F(ActiveLeg, OfARouteThatWasPlannedFromNothingIsPickedByTheNextPosition) {
 TEST_F(ActiveLeg, ChosenByHandHoldsUntilTheRouteIsReversed) {
     Route* route = use(store(threeLegs(), "Trip.rte"));
     flyTo(atSea(10'000));
-    auto* changes = make<Heard>("route_selected_leg_did_change"_S);
-    auto* pans = make<Heard>("map_view_pan_to_waypoint"_S);
+    auto* changes = make<Heard>(notification::legSelected);
+    auto* pans = make<Heard>(notification::panToWaypoint);
     route->setSelectedLeg(3, true);
     route->setSelectedLeg(3, true, false, true);
     EXPECT_EQ(changes->all->count(), 1u);
@@ -516,13 +521,13 @@ TEST_F(ActiveLeg, ChosenByHandHoldsUntilTheRouteIsReversed) {
 
     flyTo(atSea(11'000));
     EXPECT_EQ(route->getSelectedLeg(), 3);
-    NotificationCenter::notify("route_did_reverse"_S);
+    NotificationCenter::notify(notification::routeReversed);
     EXPECT_EQ(route->getSelectedLeg(), 1);
 }
 
 TEST_F(ActiveLeg, ARoundTripZoomsInOnItsReturnAndNotBeforeItBegins) {
     Route* route = use(store(routeThrough({{atSea(0)}, {atSea(40'000)}, {atSea(0)}}), "Round.rte"));
-    auto *zooms = make<Heard>("kRequestAutoZoomInNotification"_S), *pans = make<Heard>("map_view_pan_to_waypoint"_S);
+    auto *zooms = make<Heard>(notification::autoZoomRequested), *pans = make<Heard>(notification::panToWaypoint);
     flyTo(atSea(-500));
     EXPECT_EQ(zooms->all->count(), 0u);
     for (const bool force : {false, false, true}) route->setSelectedLeg(2, true, force, true);
@@ -533,7 +538,7 @@ TEST_F(ActiveLeg, ARoundTripZoomsInOnItsReturnAndNotBeforeItBegins) {
 
 TEST_F(ActiveLeg, ADepartureMoreThanThreeMilesAwayIsPointedOut) {
     BaseFormatters::sharedInstance();
-    auto *posted = make<Heard>("PostMessageNotification"_S), *discarded = make<Heard>("DiscardMessageNotification"_S);
+    auto *posted = make<Heard>(notification::userMessage), *discarded = make<Heard>(notification::userMessageOver);
     BaseString* path = store(threeLegs(), "Trip.rte");
     manager();
     for (const double east : {6000, 5000}) {

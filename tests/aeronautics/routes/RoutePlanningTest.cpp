@@ -3,7 +3,9 @@
 #include "aeronautics/routes/Navigation3DComputer.h"
 #include "aeronautics/routes/RouteWaypointWeatherModel.h"
 #include "aeronautics/routes/SARPatterns.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/formats/scrambling.h"
 #include "core/values/Base64.h"
 #include "core/values/BaseFormatters.h"
@@ -142,7 +144,7 @@ TEST(SARPatterns, EndWhateverTheirFileSays) {
 }
 
 TEST(SARPatterns, KeepTheirProportionsAndNoOutdatedPath) {
-    auto* updates = make<Heard>("kSARPatternDidUpdate"_S);
+    auto* updates = make<Heard>(notification::searchPatternChanged);
     auto* square = make<SARPatternExpandingSquare>();
     square->setLocation(atSea(0));
     EXPECT_NEAR(square->getPathLength(), 30 * 3704, 5);
@@ -255,18 +257,18 @@ TEST_F(RouteWaypoints, FollowThoseOfTheUserAndOutliveThem) {
     moveStripTo(atSea(20'000));
     Route* route = routeThrough({{atSea(0)}, {atSea(20'000), NAN, "STRIP"_S}});
     route->setGlobalIAS(50);
-    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    NotificationCenter::notify(notification::userWaypointsChanged);
     manager()->setCurrentRoute(route, true);
 
-    auto* changes = make<Heard>("route_did_change"_S);
+    auto* changes = make<Heard>(notification::routeChanged);
     moveStripTo(atSea(40'000));
-    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    NotificationCenter::notify(notification::userWaypointsChanged);
     EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
     EXPECT_NEAR(route->getLastWaypoint()->getTime() - route->getFirstWaypoint()->getTime(), 800, 2);
     EXPECT_GE(changes->all->count(), 1u);
 
     file->executeQuery("DELETE FROM waypoints"_S);
-    for (int i = 0; i < 2; ++i) NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    for (int i = 0; i < 2; ++i) NotificationCenter::notify(notification::userWaypointsChanged);
     EXPECT_EQ(route->getLastWaypoint()->getType(), Waypoint_Type::Airport);
     EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
 
@@ -279,7 +281,7 @@ TEST_F(RouteWaypoints, TheDatabaseAddsWhatItKnowsAndTakesNothingFromTheUser) {
                               route_waypoint_user_ignored_frequencies_group: ["121.030"]})";
     Route* route = storedRoute("{}", Array(storedWaypoint("LSZG"_S, {7.42, 47.19}, entered),
                                            storedWaypoint("LSZB"_S, {7.4990, 46.9130}, entered)));
-    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    NotificationCenter::notify(notification::userWaypointsChanged);
 
     EXPECT_EQ(route->getFirstWaypoint()->getType(), Waypoint_Type::Unknown) << "a kilometre off";
     EXPECT_EQ(route->getFirstWaypoint()->getElevation(), 304.8);

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 #include "aeronautics/wp/WaypointsLoaderVector.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/formats/scrambling.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
@@ -149,12 +151,12 @@ TEST_P(Waypoints, AReloadPassesOverBadFilesAndLetsItsListenersAsk) {
     BaseFile::writeStringToFile(noise, "no database"_S);
     groupFiles->paths->addObjectsFromArray(Array(noise, str(folder.path("notes.txt"))));
     std::vector<std::string> answers;
-    NotificationCenter::subscribeLambda(groupFiles, "waypoints_list_changed"_S, [&](NotificationMessage& message) {
+    NotificationCenter::subscribeLambda(groupFiles, notification::waypointsChanged, [&](NotificationMessage& message) {
         if (message.sender() == database) answers.push_back(around(Database::ListedTypes));
     });
     LoggedMessages log;
-    NotificationCenter::notify("cloudFoldersHasChanged"_S);
-    database->setFilteredMask(ConfigurationManager::sharedInstance()->getIntValue("filteredMask"_S), true);
+    NotificationCenter::notify(notification::cloudFoldersChanged);
+    database->setFilteredMask(ConfigurationManager::sharedInstance()->getIntValue(setting::shownWaypointTypes), true);
     EXPECT_EQ(answers, std::vector<std::string>{"FIX"});
     EXPECT_EQ(log.count("Unsupported database format"), 1);
     EXPECT_EQ(log.count("An error occured while loading"), 1);
@@ -307,7 +309,7 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     auto* loader = make<WaypointsLoaderUserDatabase>();
     ASSERT_TRUE(loader->open(path));
     ASSERT_TRUE(BaseFile::movePath(other, path));
-    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
     EXPECT_EQ(loader->searchText("NEW"_S, 0, nullptr, {})->count(), 1u);
 }

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "core/containers/memoryWarning.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/values/BaseNumber.h"
 
@@ -53,7 +54,7 @@ TEST(BaseCache, EmptiesItselfWhenMemoryIsShort) {
     BaseAutoreleaseInstance pool;
     NotingCache test;
     test.use("AB");
-    NotificationCenter::notify("UIApplicationDidReceiveMemoryWarningNotification"_S);
+    NotificationCenter::notify(notification::memoryWarning);
     test.use("ABAB");
     EXPECT_EQ(test.loaded, "ABAB");
 }

@@ -63,7 +63,7 @@ TEST_F(CloudFoldersManagerTest, ANewCurrentGroupIsAnnounced) {
     };
     const auto listener = makeRetained<Listener>();
     NotificationCenter::subscribe(
-        listener.get(), "cloudFoldersHasChanged"_S, [&](NotificationMessage&) { listener->hasHeard = true; },
+        listener.get(), notification::cloudFoldersChanged, [&](NotificationMessage&) { listener->hasHeard = true; },
         NotifySync);
     manager->setCurrentGroup("a"_S, true);
     EXPECT_TRUE(eventually([&] { return listener->hasHeard.load(); }));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/notifications/NotificationCenter.h"
+#include "core/notifications/userMessages.h"
 
 namespace {
 
@@ -10,7 +11,7 @@ class Listener : public Object<"Listener"> {
 public:
     Listener() {
         for (BaseString* name :
-             {"PostMessageNotification"_S, "DiscardMessageNotification"_S, "kLowDiskSpaceStateChanged"_S})
+             {notification::userMessage, notification::userMessageOver, notification::diskSpaceStateChanged})
             NotificationCenter::subscribe(this, name, &Listener::hear, NotifySync);
     }
     void hear(NotificationMessage& message) {

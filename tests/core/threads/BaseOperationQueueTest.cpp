@@ -105,7 +105,7 @@ TEST(BaseOperationQueue, TellsTheMainThreadWhenWorkComesAndWhenAllIsDone) {
     const auto queue = makeRetained<BaseOperationQueue>(false);
     const auto listener = makeRetained<BaseArray>();
     std::vector<std::string> heard;
-    for (auto* name : {"kQueueOperationsStarted"_S, "kQueueAllOperationCompleted"_S, "allDone"_S})
+    for (auto* name : {notification::queueStarted, notification::queueFinished, "allDone"_S})
         NotificationCenter::subscribe(listener.get(), name, [&](NotificationMessage& message) {
             const std::string queueName = message.data->stringForKey("queue_name"_S)->utf8();
             if (message.sender() == queue) heard.push_back(message.name->utf8() + (" " + queueName));

@@ -21,7 +21,7 @@ protected:
 
     void choose(int units, int heightUnit) {
         settings_->setValue("units"_S, units);
-        settings_->setValue("heightUnit"_S, heightUnit);
+        settings_->setValue(setting::heightUnit, heightUnit);
         BaseFormatters::sharedInstance();
     }
 

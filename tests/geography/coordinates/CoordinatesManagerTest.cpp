@@ -86,11 +86,11 @@ TEST(CoordinatesManager, SaysWhatIsWrongWithTheFields) {
 
 TEST(CoordinatesManager, FollowsTheMapsLevel) {
     auto* const manager = make<CoordinatesManager>(DegMinSec);
-    NotificationCenter::notify("kMsgVectorMapLODChanged"_S, Dict("LOD"_S, 10));
+    NotificationCenter::notify(notification::cubicMapLevelChanged, Dict("LOD"_S, 10));
     EXPECT_EQ(manager->tileLevels().cubic, 10);
     EXPECT_EQ(manager->tileLevels().tarsivex, 13);
-    NotificationCenter::notify("current_map_lod_changed"_S, Dict("system"_S, 0, "zoom"_S, 4));
-    NotificationCenter::notify("current_map_lod_changed"_S, Dict("system"_S, 3, "zoom"_S, 9));
+    NotificationCenter::notify(notification::flatMapLevelChanged, Dict("system"_S, 0, "zoom"_S, 4));
+    NotificationCenter::notify(notification::flatMapLevelChanged, Dict("system"_S, 3, "zoom"_S, 9));
     EXPECT_EQ(manager->tileLevels().orbelk, 4);
     EXPECT_EQ(manager->tileLevels().cubic, 10);
 }

@@ -221,7 +221,7 @@ TEST_F(ElevationVectors, AreSampledAgainWhenMissingTerrainArrives) {
 
     height = 300;
     terrain->configuration = "arrived"_S;
-    NotificationCenter::notify("kElevationVectorDidUpdateNotification"_S, nullptr, terrain);
+    NotificationCenter::notify(notification::elevationChanged, nullptr, terrain);
     EXPECT_TRUE(runsUntil([&] { return !vector->isIncomplete(); }));
     EXPECT_EQ(vector->elevationAtFraction(0), 300);
 }

@@ -13,7 +13,7 @@ TEST(DynamicFPS, AnnouncesEachChangeOfTheRateOnce) {
     auto* governor = make<DynamicFPS>();
     auto* listener = make<BaseMutableString>();
     std::vector<int> rates;
-    NotificationCenter::subscribe(listener, "DynamicFPS"_S, [&](NotificationMessage& message) {
+    NotificationCenter::subscribe(listener, notification::frameRateChanged, [&](NotificationMessage& message) {
         rates.push_back(message.data->intForKey("fps"_S));
     });
     governor->notifyInteraction();
@@ -25,5 +25,5 @@ TEST(DynamicFPS, AnnouncesEachChangeOfTheRateOnce) {
         governor->update();
         return rates.back() == 6;
     })) << "nothing happens any more";
-    NotificationCenter::unsubscribe(listener, "DynamicFPS"_S);
+    NotificationCenter::unsubscribe(listener, notification::frameRateChanged);
 }

@@ -23,7 +23,7 @@ TEST(OGLContext, TellsOfEachNewAndLostContextOnce) {
 
     std::vector<std::string> heard;
     const auto listener = makeRetained<BaseDictionary>();
-    for (BaseString* name : {"ogl_context_created"_S, "ogl_context_destroyed"_S})
+    for (BaseString* name : {notification::contextCreated, notification::contextDestroyed})
         NotificationCenter::subscribe(listener.get(), name,
                                       [&](NotificationMessage& message) { heard.push_back(message.name->utf8()); });
     const int32_t generation = OGLContext::loadId();

@@ -5,6 +5,7 @@
 #include "graphics/context/OGLDraw2D.h"
 #include "graphics/layers/OGLButtonLayer.h"
 #include "graphics/layers/OGLImageLayer.h"
+#include "graphics/layers/OGLLayerView.h"
 #include "graphics/layers/OGLTextLayer.h"
 #include "graphics/layers/OGLTheme.h"
 #include "graphics/layers/OGLVectorEngineLayer.h"
@@ -266,9 +267,9 @@ TEST_F(LayerDrawing, NonsenseDrawsNothingAndDisturbsNothing) {
 TEST_F(LayerDrawing, TheViewTakesTheLastFrameThatWasAskedForAtItsNextPass) {
     Transcript heard;
     const auto listener = makeRetained<BaseArray>();
-    NotificationCenter::subscribe(listener.get(), "kLayerView_frame_did_change"_S,
+    NotificationCenter::subscribe(listener.get(), notification::viewFrameChanged,
                                   [&](NotificationMessage&) { heard.add("frame"); });
-    NotificationCenter::subscribe(listener.get(), "layerView_orientation_did_change"_S,
+    NotificationCenter::subscribe(listener.get(), notification::viewOrientationChanged,
                                   [&](NotificationMessage&) { heard.add("turn"); });
     add(view, view->getBounds(), rgba(1, 0, 0));
     view->setFrame({0, 0, 10, 10});

@@ -135,7 +135,7 @@ TEST(OGLLayer, KeysAndTheLayoutMessageReachItsGeometry) {
     layer->identifier = "mine"_S;
     const auto announce = [&](BaseString* identifier, const LayerRect& frame) {
         layer->receiveMessage(
-            "kLayoutManagerDidUpdateLayout"_S,
+            notification::layoutChanged,
             Dict("layerID"_S, identifier, "OGLLayerFrame"_S, make<BaseObjectWrapper<LayerRect>>(frame)), nullptr);
     };
     announce("mine"_S, {5, 6, 7, 8});

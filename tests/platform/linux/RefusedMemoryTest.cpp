@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "fixtures/MapOfTheSampleWorld.h"
+#include "vectordata/contentSettings.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
 
 namespace {
 
@@ -17,13 +19,13 @@ protected:
             watchdog.note("at stop " + std::to_string(stop));
             camera()->setLocation(elsewhere[stop % std::size(elsewhere)]);
             camera()->setDistance(10'000 << stop % 7);
-            settings.set("zonesAlt"_S, 10'000 + stop);
+            settings.set(setting::airspacesUpTo, 10'000 + stop);
             framesFor(0.1);
         }
     }
     bool doAllSourcesAnswer() {
         const auto isHeard = std::make_shared<std::atomic<bool>>(false);
-        NotificationCenter::notify("kVDUserCachedAreaListChanged"_S, nullptr, nullptr,
+        NotificationCenter::notify(notification::userAreasChanged, nullptr, nullptr,
                                    [isHeard](uint32_t) { *isHeard = true; });
         return framesUntil([&] { return isHeard->load(); });
     }
@@ -35,7 +37,7 @@ TEST_F(MapWithoutMemory, IsWholeAgainOnceThereIsSome) {
     WorldServer world(startTime);
     world.recordRequests();
     constexpr int32_t altitude = 15'000;
-    settings.set("zonesAlt"_S, altitude);
+    settings.set(setting::airspacesUpTo, altitude);
     startWith(world);
     const ScenePicture whole = completePicture(world);
 
@@ -46,7 +48,7 @@ TEST_F(MapWithoutMemory, IsWholeAgainOnceThereIsSome) {
     }
     EXPECT_GT(RefusedMemory::count(), 50);
 
-    settings.set("zonesAlt"_S, altitude);
+    settings.set(setting::airspacesUpTo, altitude);
     camera()->setLocation(home);
     camera()->setDistance(homeDistance);
     EXPECT_TRUE(comesToShow(whole));

@@ -1,6 +1,9 @@
 #include "../loader/LoaderTest.h"
+#include "aeronautics/aeronauticSettings.h"
+#include "aeronautics/vehicleKeys.h"
 #include "core/values/BaseDate.h"
 #include "fixtures/ChangedSettings.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/filters/VDAirspacesFilter.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/filters/VDWaypointFilter.h"
@@ -36,25 +39,25 @@ TEST_F(FeatureFilter, WaypointsAreKeptByTypeAndAirportsByTheirRunways) {
         return Dict("length"_S, length, "surface_type"_S, surface);
     };
 
-    settings.set("filteredMask"_S, 0);
+    settings.set(setting::shownWaypointTypes, 0);
     EXPECT_FALSE(ofType("Airport"_S) || ofType("Unknown"_S));
     EXPECT_TRUE(accepts(filter, "Aero.Airspace"_S, Dict()));
-    settings.set("filteredMask"_S, 1 << 1 | 1 << 12);
+    settings.set(setting::shownWaypointTypes, 1 << 1 | 1 << 12);
     EXPECT_TRUE(ofType("Airport"_S) && ofType("VOR"_S));
     EXPECT_FALSE(ofType("NDB"_S) || ofType("Unknown"_S));
-    settings.set("filteredMask"_S, 0x0FFFFFFE);
+    settings.set(setting::shownWaypointTypes, 0x0FFFFFFE);
     EXPECT_TRUE(ofType("Unknown"_S));
 
-    settings.set("runwaysFilter"_S, 3);
+    settings.set(setting::shortestRunway, 3);
     EXPECT_TRUE(airport(runway(300, "Asphalt"_S), runway(609.6, "Grass"_S)) && ofType("VOR"_S));
     EXPECT_FALSE(airport(runway(609.5, "Asphalt"_S)) || airport());
-    settings.set("runwaysFilter"_S, 10);
+    settings.set(setting::shortestRunway, 10);
     EXPECT_TRUE(airport());
-    settings.set("pavedRunwayOnly"_S, true);
+    settings.set(setting::onlyPavedRunways, true);
     EXPECT_TRUE(airport(runway(1, "Grass"_S), runway(1, "Concrete"_S)));
     EXPECT_FALSE(airport(runway(1, "Grass"_S)));
 
-    settings.set("kShowBuiltinWpts"_S, false);
+    settings.set(setting::builtInWaypointsShown, false);
     EXPECT_TRUE(ofType("VOR"_S));
     filter = make<VDWaypointFilter>(true);
     EXPECT_FALSE(ofType("VOR"_S));
@@ -72,21 +75,23 @@ TEST_F(FeatureFilter, AirspacesAreKeptAroundAChosenAltitudeOrThatOfTheAircraft) 
     EXPECT_TRUE(between(4572, 5000) && between(0, 10)) << "by default all that begin up to 15000 ft";
     EXPECT_FALSE(between(4573, 5000) || between(0, 10, "E"_S));
 
-    settings.set("zonesFilteredMask"_S, int64_t{1} << 31);
+    settings.set(setting::shownAirspaceTypes, int64_t{1} << 31);
     EXPECT_TRUE(between(0, 4268));
     EXPECT_FALSE(between(0, 4267));
-    settings.set("zonesAlt"_S, -1);
+    settings.set(setting::airspacesUpTo, -1);
     EXPECT_TRUE(between(0, 10) && between(9000, 9500));
 
-    settings.set("zonesAlt"_S, 0);
-    const auto flyAt = [](double metres) { NotificationCenter::notify("vtxtUpd"_S, Dict("lal_m"_S, metres)); };
+    settings.set(setting::airspacesUpTo, 0);
+    const auto flyAt = [](double metres) {
+        NotificationCenter::notify(notification::vehicleMoved, Dict(vehicleKey::altitude, metres));
+    };
     flyAt(1000);
     flyAt(1030);
     EXPECT_TRUE(between(1304, 2000) && between(0, 696));
     EXPECT_FALSE(between(1320, 2000) || between(0, 695));
     flyAt(1031);
     EXPECT_TRUE(between(1320, 2000));
-    NotificationCenter::notify("vtxtUpd"_S, Dict());
+    NotificationCenter::notify(notification::vehicleMoved, Dict());
     EXPECT_TRUE(between(1320, 2000)) << "without an altitude";
 
     settings.set("disableAirspacesOnMap"_S, true);
@@ -116,7 +121,7 @@ TEST_F(FeatureFilter, TheSheetLearnsWhetherANotamHoldsInTheChosenTime) {
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 25 * hour)), "expired");
 
     settings.set("notamsOnMap_fromTime"_S, now + 10 * hour - 1);
-    settings.set("notamsOnMap_duration"_S, 2 * hour);
+    settings.set(setting::notamPeriod, 2 * hour);
     EXPECT_EQ(notam(-2 * hour, -hour), "expired");
     EXPECT_EQ(notam(0, 10 * hour), "inactive");
     EXPECT_EQ(notam(0, 10 * hour + 1), "active");
@@ -125,7 +130,7 @@ TEST_F(FeatureFilter, TheSheetLearnsWhetherANotamHoldsInTheChosenTime) {
 
     settings.set("notamsOnMap_fromTime"_S, now - 3 * hour);
     EXPECT_FALSE(ConfigurationManager::sharedInstance()->hasValue("notamsOnMap_fromTime"_S));
-    EXPECT_FALSE(ConfigurationManager::sharedInstance()->hasValue("notamsOnMap_duration"_S));
+    EXPECT_FALSE(ConfigurationManager::sharedInstance()->hasValue(setting::notamPeriod));
     EXPECT_EQ(VDNotamFilter::classifyValidity(now + 20 * hour, now + 30 * hour), VDNotamFilter::kActive);
 }
 
@@ -137,14 +142,14 @@ TEST_F(FeatureFilter, ANotamIsShownWithItsAerodrome) {
                "shown";
     };
     EXPECT_TRUE(shown("Heliport"_S, false, 0));
-    settings.set("filteredMask"_S, 2);
+    settings.set(setting::shownWaypointTypes, 2);
     EXPECT_FALSE(shown("Heliport"_S, true, 900));
     EXPECT_TRUE(shown("Airport"_S, false, 0));
-    settings.set("runwaysFilter"_S, 3);
-    settings.set("pavedRunwayOnly"_S, true);
+    settings.set(setting::shortestRunway, 3);
+    settings.set(setting::onlyPavedRunways, true);
     EXPECT_TRUE(shown("Airport"_S, true, 609.6));
     EXPECT_FALSE(shown("Airport"_S, true, 600) || shown("Airport"_S, false, 900));
-    settings.set("kShowBuiltinWpts"_S, false);
+    settings.set(setting::builtInWaypointsShown, false);
     EXPECT_FALSE(shown("Airport"_S, true, 900));
 }
 

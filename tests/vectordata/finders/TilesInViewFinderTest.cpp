@@ -4,6 +4,7 @@
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/tiles/TileCubic.h"
 #include "geography/tiles/TileOrbelk.h"
+#include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/finders/GlobeView.h"
 #include "vectordata/finders/OrbelkTilesInViewFinder.h"
@@ -91,7 +92,7 @@ TEST(TilesInViewFinder, TheAreaRatioIsThatOfAProjectedPatch) {
 TEST(TilesInViewFinder, OnlyAChangeOfTheTilesIsAnnounced) {
     auto* finder = make<CubicTilesInViewFinder>(1024);
     int changes = 0;
-    NotificationCenter::subscribe(finder, "kMsgTilesInViewChanged"_S,
+    NotificationCenter::subscribe(finder, notification::tilesInViewChanged,
                                   [&](NotificationMessage& message) { changes += message.sender() == finder; });
     EXPECT_EQ(finder->tilesInView()->count(), 0u);
     EXPECT_EQ(finder->inViewDigest(), nullptr);
@@ -105,7 +106,7 @@ TEST(TilesInViewFinder, OnlyAChangeOfTheTilesIsAnnounced) {
     lookDown(finder, {12, 47.4}, 100e3);
     EXPECT_EQ(changes, 2);
     EXPECT_FALSE(digest->isEqual(finder->inViewDigest()));
-    NotificationCenter::unsubscribe(finder, "kMsgTilesInViewChanged"_S);
+    NotificationCenter::unsubscribe(finder, notification::tilesInViewChanged);
 }
 
 TEST(TilesInViewFinder, FromFarAwayTheTopTilesDoAndAllFacesArePrefetched) {

@@ -10,6 +10,7 @@
 #include "core/threads/ParallelFor.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectordataengine/messages/Geo.h"
@@ -39,7 +40,7 @@ protected:
     Loader* opened(Loader* loader) {
         BaseObject::setParentThread(loader, BaseThread::getRenderingThread());
         EXPECT_TRUE(loader->openSource());
-        NotificationCenter::subscribe(listener_.get(), "kMsgVectorLoaderUpdated"_S, [this, loader](auto& message) {
+        NotificationCenter::subscribe(listener_.get(), notification::loaderUpdated, [this, loader](auto& message) {
             updates_ += message.data->objectForKey("source"_S) == loader;
         });
         return loader;

@@ -1,10 +1,14 @@
+#include "addon/packages/BaseInstalledAddon.h"
 #include "core/formats/BaseReadOnlyPackage.h"
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/MapsFolder.h"
 #include "platform/files.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/loader/LoaderTest.h"
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
+#include "vectordata/sources/MapChoices.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 
@@ -53,7 +57,7 @@ TEST_F(MapPackages, AChartLiesInItsPlaceAtEveryZoomAllOverTheWorld) {
         maps.install({.name = name,
                       .paint = Chart::quartersAround(middle),
                       .area = {middle.longitude - 4, middle.latitude - 4, middle.longitude + 4, middle.latitude + 4}});
-    const auto restyled = makeRetained<Heard>("kMsgVectorMapStyleChanged"_S);
+    const auto restyled = makeRetained<Heard>(notification::mapStyleChanged);
     start();
     MapsFolder::awaitCoarseLevels();
     EXPECT_EQ(restyled->all->count(), std::size(places));
@@ -124,7 +128,7 @@ TEST_F(MapPackages, ADetailedChartComesFirstWhereThePreferredOneIsTooCoarse) {
     EXPECT_EQ(colorAt(west, 16), Chart::green);
     const int64_t before = textureOf(make<TileOrbelk>(west, 32))->textureId;
 
-    maps.settings.set("kPrioritizeDetailedMaps"_S, false);
+    maps.settings.set(setting::detailedMapsFirst, false);
     EXPECT_EQ(updates(), 1);
     EXPECT_EQ(colorAt(west, 32), Chart::green);
     EXPECT_NE(textureOf(make<TileOrbelk>(west, 32))->textureId, before);
@@ -140,20 +144,20 @@ TEST_F(MapPackages, FollowsTheFolderAndKeepsTheChoicesByName) {
     EXPECT_EQ(updates(), 0) << "its own writing is no change";
 
     BaseString* added = maps.install({.name = "C", .paint = Chart::plain(Chart::blue)});
-    NotificationCenter::notify("MAP_MANAGER_NEW_MAP_AVAILABLE"_S);
+    NotificationCenter::notify(notification::mapInstalled);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(MapsFolder::order(), ElementsAre("C", "B", "A"));
     EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "B"));
     EXPECT_EQ(colorAt(west, 32), Chart::blue);
 
     ASSERT_TRUE(BaseFile::movePath(added, maps.path("C.removed")));
-    NotificationCenter::notify("BUNDLE_DID_REMOVE_RESOURCES"_S);
+    NotificationCenter::notify(notification::packageFilesGone);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A"));
     EXPECT_EQ(colorAt(west, 32), Chart::red);
 
     maps.install({.name = "B", .paint = Chart::plain(Chart::green)});
-    NotificationCenter::notify("MAP_MANAGER_RELOAD_MAPS"_S);
+    NotificationCenter::notify(notification::mapReloadRequested);
     EXPECT_EQ(updates(), 1);
     EXPECT_EQ(colorAt(west, 32), Chart::green);
 }

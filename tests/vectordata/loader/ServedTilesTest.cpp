@@ -4,6 +4,7 @@
 #include "core/threads/BaseTimer.h"
 #include "vectordata/loader/TileCacheInfoLoader.h"
 #include "vectordata/loader/tables/VectorDatabaseLoader.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/messages/OSM.h"
 #include "vectorengine/data/VectorEngineTextData.h"
 #include "writer/TileBuilder.h"
@@ -30,7 +31,7 @@ TEST_F(ServedTiles, ALoaderThatOpensBeforeTheServerHasAnsweredHearsOfTheTileAndD
     source = makeSource(0, 0);
     const auto loader = makeRetained<VectorDatabaseLoader>(source.get(), VEDataKind::kOSM);
     BaseObject::setParentThread(loader, BaseThread::getRenderingThread());
-    const auto heard = makeRetained<Heard>("kMsgVectorTileUpdated"_S);
+    const auto heard = makeRetained<Heard>(notification::tilesArrived);
     ASSERT_TRUE(loader->openSource() && loader->activate());
     lookAt(zurich);
 
@@ -40,7 +41,7 @@ TEST_F(ServedTiles, ALoaderThatOpensBeforeTheServerHasAnsweredHearsOfTheTileAndD
     }));
     BaseAutoreleaseInstance pool;
     EXPECT_EQ(heard->all->lastObject()->objectForKey("source"_S), loader.get());
-    NotificationCenter::unsubscribe(heard, "kMsgVectorTileUpdated"_S);
+    NotificationCenter::unsubscribe(heard, notification::tilesArrived);
     heard->all->removeAllObjects();
 }
 
@@ -79,7 +80,7 @@ TEST_F(ServedTiles, TheOverlayFollowsATileThatDoesNotExistUpToTheOneThatIsDrawn)
 
 TEST_F(ServedTiles, TheOverlayAsksToBeLoadedAgainWhileItIsActive) {
     auto* overlay = make<TileCacheInfoLoader>();
-    const auto heard = makeRetained<Heard>("kMsgVectorLoaderUpdated"_S);
+    const auto heard = makeRetained<Heard>(notification::loaderUpdated);
     overlay->activate();
     EXPECT_TRUE(soon([&] { return heard->all->count() > 0; }));
     overlay->deactivate();

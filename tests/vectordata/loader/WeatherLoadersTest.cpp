@@ -56,7 +56,7 @@ TEST_F(WeatherLoaders, StationsChangeWithTheirReports) {
 TEST_F(WeatherLoaders, LesserStationsCanBeHidden) {
     auto* loader = opened(make<WeatherStationLoader>(stationsPath));
     for (const int expectedUpdates : {1, 0}) {
-        NotificationCenter::notify("kMinWeatherStationWeightChanged"_S, Dict("minWeight"_S, 3));
+        NotificationCenter::notify(notification::minimumStationWeightChanged, Dict("minWeight"_S, 3));
         EXPECT_EQ(updates(), expectedUpdates);
     }
     EXPECT_THAT(iconsOf(load(loader, tileAt(zurich, 5))), ElementsAre(Pair(1, testing::_)));
@@ -118,7 +118,7 @@ TEST_F(WeatherLoaders, AnActivityBelowTheDisplayedAltitudeIsNotActive) {
     EXPECT_THAT(iconsOf(load(loader, tileAt(cornwall, 8))), ElementsAre(Pair(1, "on.png"), Pair(2, "on.png")));
 
     for (const int expectedUpdates : {1, 0}) {
-        NotificationCenter::notify("kDisplayAltitudeChanged"_S, Dict("displayAltitude"_S, 1500));
+        NotificationCenter::notify(notification::displayAltitudeChanged, Dict("displayAltitude"_S, 1500));
         EXPECT_EQ(updates(), expectedUpdates);
     }
     EXPECT_THAT(iconsOf(load(loader, tileAt(cornwall, 8))), ElementsAre(Pair(1, "off.png"), Pair(2, "on.png")));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/containers/memoryWarning.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/TilesInMemory.h"
@@ -76,7 +77,7 @@ TEST_F(CubicElevation, TheLastTilesStayDecodedUntilTheSourceReplacesThem) {
     EXPECT_EQ(sampler->elevationAtPoint(at(0.1, 0.1)), 500);
     EXPECT_EQ(sampler->cacheInfo(), 4);
 
-    NotificationCenter::notify("UIApplicationDidReceiveMemoryWarningNotification"_S);
+    NotificationCenter::notify(notification::memoryWarning);
     EXPECT_EQ(sampler->elevationAtPoint(at(0.1, 0.1)), 500);
     EXPECT_EQ(sampler->cacheInfo(), 5);
 }

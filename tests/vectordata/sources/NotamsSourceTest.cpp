@@ -13,6 +13,7 @@
 #include "fixtures/killWhileWriting.h"
 #include "geography/tiles/TileCubic.h"
 #include "server/sampleNotams.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/VDNotamsSource.h"
 
 namespace {
@@ -78,8 +79,9 @@ protected:
 }  // namespace
 
 TEST_F(NotamsSource, TakesADatabaseAndThenOnlyWhatHasChangedAlsoAfterARestart) {
-    auto *databases = make<Heard>("kMsgVectorMetadataDownloaded"_S), *polls = make<Heard>("kMsgVectorLoaderUpdated"_S);
-    auto *begun = make<Heard>("kNotamDownloadStarted"_S), *ended = make<Heard>("kNotamDownloadFinished"_S);
+    auto *databases = make<Heard>(notification::metadataArrived), *polls = make<Heard>(notification::loaderUpdated);
+    auto *begun = make<Heard>(notification::notamDownloadStarted),
+         *ended = make<Heard>(notification::notamDownloadFinished);
     BaseFile::writeStringToFile(str(folder.path("notams.vtdb")), "a damaged file"_S);
     service.publishUpdate(rows({9}));
     start();
@@ -193,7 +195,7 @@ TEST_F(NotamsSource, ShowsWhatADamagedDatabaseStillHoldsUntilAWholeOneHasCome) {
 }
 
 TEST_F(NotamsSource, FetchesAllAgainAtOnceForAnUnreadableNotamButOnlyOnce) {
-    auto* databases = make<Heard>("kMsgVectorMetadataDownloaded"_S);
+    auto* databases = make<Heard>(notification::metadataArrived);
     service.publishDatabase(rows({1}));
     pause = 1000;
     start();

@@ -1,6 +1,9 @@
 #include "ServedWorld.h"
 #include "geography/geodesy/GeoCalculus.h"
 
+#include "aeronautics/vehicleKeys.h"
+#include "vectordata/contentSettings.h"
+
 namespace {
 
 /// A pilot's base map from home to abroad and back, through restarts, outages and a new edition. Whatever happens, an
@@ -15,7 +18,8 @@ protected:
     }
 
     void flyTo(BaseGeoPoint place) {
-        NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude));
+        NotificationCenter::notify(notification::vehicleMoved,
+                                   Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude, place.latitude));
         lookAt(place);
     }
     BaseGeoPoint onRoute(double part) {
@@ -56,7 +60,7 @@ TEST_F(OfflineTrip, KeepsItsMapAndEndsWithTheNewEdition) {
 
     // Nobody tells the library that there is no network, and the cache is above its limit.
     server.setFault("/", Fault::Unavailable);
-    settings.set("auto_cached_size_limit"_S, 1);
+    settings.set(setting::automaticCacheLimit, 1);
     for (const double begin : {0.0, 0.5}) {
         ASSERT_TRUE(startPair());
         for (double part = begin; part < begin + 0.5; part += 0.1) {

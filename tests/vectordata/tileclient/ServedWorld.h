@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "aeronautics/routes/RouteOutline.h"
+#include "aeronautics/routes/routeNotifications.h"
 #include "communication/BaseConnectivityManager.h"
 #include "core/formats/JSONParser.h"
 #include "core/io/LowDiskSpaceMonitor.h"
@@ -142,7 +143,7 @@ protected:
     }
     static void useRoute(StraightRoute* route) {
         RouteOutline::setInUse(route);
-        NotificationCenter::notify(route ? "route_manager_use_route"_S : "route_manager_clear_route"_S);
+        NotificationCenter::notify(route ? notification::routeTaken : notification::routeCleared);
     }
     static void connect(bool isOnline, bool hasBroadband) {
         BaseConnectivityManager::sharedManager()->setConnectivityState(isOnline, hasBroadband, false);

@@ -3,9 +3,12 @@
 #include <random>
 
 #include "ServedWorld.h"
+#include "aeronautics/routes/routeNotifications.h"
+#include "aeronautics/vehicleKeys.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/io/DiskWriter.h"
+#include "core/notifications/userMessages.h"
 #include "core/sql/SQLCursor.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "fixtures/LoggedMessages.h"
@@ -14,7 +17,11 @@
 #include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "vectordata/contentSettings.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordata/tileclient/tileMessages.h"
 
 namespace {
@@ -24,12 +31,13 @@ using testing::HasSubstr;
 class ServerAreas : public ServedWorld {
 protected:
     static void flyTo(BaseGeoPoint place) {
-        NotificationCenter::notify("vtxtUpd"_S, Dict("llo_wgs"_S, place.longitude, "lla_wgs"_S, place.latitude));
+        NotificationCenter::notify(notification::vehicleMoved,
+                                   Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude, place.latitude));
     }
     static bool isRouteKnownToBeCached() {
         BaseAutoreleaseInstance pool;
         auto* answer = make<BaseDictionary>();
-        NotificationCenter::notify("kRouteEditOffAreaStatusFetcher"_S, answer);
+        NotificationCenter::notify(notification::routeCacheQuery, answer);
         return answer->boolForKey("kHaveKnownData"_S);
     }
     static void shrinkFully() { Source::triggerMaximumCacheShrink(); }
@@ -141,7 +149,7 @@ TEST_F(ServerAreas, ARouteIsKeptAlongItsWholeLengthAndCountsAsCachedOnlyThen) {
     EXPECT_EQ(BaseString::componentsJoinedByString(Source::getCacheAreas(), " "_S)->view(), "#CurrentRoute alpha Zulu");
 
     RouteOutline::setInUse(make<StraightRoute>("Far"_S, sydney, sydney));
-    NotificationCenter::notify("route_did_change"_S);
+    NotificationCenter::notify(notification::routeChanged);
     EXPECT_TRUE(soon([&] { return has(sydney); }));
     EXPECT_EQ(numberFrom("SELECT count(*) FROM areas WHERE name='#CurrentRoute'"_S), 1) << "an edit keeps the row";
     useRoute(nullptr);
@@ -152,7 +160,7 @@ TEST_F(ServerAreas, ARouteIsKeptAlongItsWholeLengthAndCountsAsCachedOnlyThen) {
 TEST_F(ServerAreas, FollowTheManagersRouteThroughItsEditsAndNames) {
     const RoutesFolder routes;
     constexpr BaseGeoPoint bern{7.5, 46.9}, lisbon{-9.1, 38.8};
-    auto* messages = make<Heard>("PostMessageNotification"_S);
+    auto* messages = make<Heard>(notification::userMessage);
     RouteManager* manager = RouteManager::shared();
     manager->newRoute(true);
     Route* route = manager->getCurrentRoute();
@@ -254,12 +262,12 @@ TEST_F(ServerAreas, OverTheLimitTheOldestOutdatedAreaGoesFirstAndSharedTilesLast
     EXPECT_TRUE(has(sydney)) << "there is room";
 
     const int64_t size = BaseFile::fileSizeAtPath(str(folder.path("0.db")));
-    NotificationCenter::notify("VDDatabaseServerSource::triggerStepCacheShrink()"_S);
+    NotificationCenter::notify(notification::shrinkCaches);
     settle(source);
     EXPECT_FALSE(has(sydney));
     EXPECT_EQ(numberFrom("SELECT count(*) FROM areas"_S), 3);
 
-    settings.set("auto_cached_size_limit"_S, 1);
+    settings.set(setting::automaticCacheLimit, 1);
     ASSERT_TRUE(soon([&] { return numberFrom("SELECT count(*) FROM areas"_S) == 2; }));
     EXPECT_TRUE(has(lima));
     VDCacheAreasSettings::shared()->removeNeighborhood("shared"_S);
@@ -276,7 +284,7 @@ TEST_F(ServerAreas, AShrinkStopsAtARowThatCannotBeDeleted) {
     VDCacheAreasSettings::shared()->removeNeighborhood("gone"_S);
     numberFrom("CREATE TRIGGER stays BEFORE DELETE ON areas BEGIN SELECT RAISE(ABORT, 'no'); END"_S);
     LoggedMessages log(LogLevel::Error);
-    NotificationCenter::notify("VDDatabaseServerSource::triggerStepCacheShrink()"_S);
+    NotificationCenter::notify(notification::shrinkCaches);
     settle(source);
     EXPECT_EQ(log.count("an outdated area cannot be deleted"), 1);
 }
@@ -289,7 +297,7 @@ TEST_F(MacroTiles, FillTheDisplaySourcesCacheAndLeaveOnlyARecordBehind) {
     tiles.erase(unlisted);
     tiles[idAt(sydney)] = "";
     publish("sparse", tiles);
-    auto* announced = make<Heard>("kMsgVectorTileUpdated"_S);
+    auto* announced = make<Heard>(notification::tilesArrived);
     ASSERT_TRUE(startPair());
     keep("home"_S, zurich);
     keep("away"_S, sydney);
@@ -554,7 +562,7 @@ TEST_F(MacroTiles, SurviveAKillAtAnyMoment) {
 
 TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     constexpr BaseGeoPoint pole{0, 90};
-    auto* changes = make<Heard>("kVDUserCachedAreaListChanged"_S);
+    auto* changes = make<Heard>(notification::userAreasChanged);
     auto* settings = VDCacheAreasSettings::shared();
     const auto names = [&] {
         auto* list = settings->getNeighborhoodNameList();
@@ -568,14 +576,14 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     keep("nowhere"_S, {});
     keep("no size"_S, lima, std::nan(""));
     auto* route = make<StraightRoute>("Trip"_S, zurich, lima);
-    NotificationCenter::notify("route_did_save"_S, Dict("route"_S, route));
+    NotificationCenter::notify(notification::routeSaved, Dict("route"_S, route));
     EXPECT_EQ(names(), "007 | 7 | Pole");
 
     UnitVectorPolygon* line = unitVectorsOf(route->getWaypointsPolygon());
     settings->addOrUpdateRouteNeighborhood(1, "Old"_S, line, 10);
     settings->addOrUpdateRouteNeighborhood(1700000000.25, "Old"_S, line, 20);
     EXPECT_EQ(settings->getAllAreas()->dictionaryForKey("Old"_S)->doubleForKey("radius"_S), 20);
-    NotificationCenter::notify("route_name_did_change"_S, Dict("route"_S, route));
+    NotificationCenter::notify(notification::routeRenamed, Dict("route"_S, route));
     settings->removeNeighborhood("unknown"_S);
     EXPECT_EQ(changes->all->count(), 8u);
 
@@ -598,7 +606,7 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
 TEST_F(UserAreas, AreTakenBackWhenTheDiskRefusesThem) {
     keep("home"_S, zurich, 1000);
     DiskWriter::finish();
-    auto* changes = make<Heard>("kVDUserCachedAreaListChanged"_S);
+    auto* changes = make<Heard>(notification::userAreasChanged);
     BaseString* path = StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S);
     const Retained file = SQLWrapper::open(path, SQLMode::ReadWrite);
     file->executeQuery("PRAGMA query_only=1"_S);

@@ -3,6 +3,7 @@
 #include "core/io/BaseFile.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/bytesOf.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "writer/VectorDatabaseWriter.h"
 
@@ -71,7 +72,7 @@ TEST_F(ServerSource, GetsTheLayersOfAWorldFromTheirDatabases) {
 }
 
 TEST_F(ServerSource, AtItsFirstStartFetchesTheViewWithItsAncestorsAndTellsItsListeners) {
-    auto *tiles = make<Heard>("kMsgVectorTileUpdated"_S), *loaders = make<Heard>("kMsgVectorLoaderUpdated"_S);
+    auto *tiles = make<Heard>(notification::tilesArrived), *loaders = make<Heard>(notification::loaderUpdated);
     lookAt(zurich);
     source = makeSource(0, 0);
     source->addListener(listener);

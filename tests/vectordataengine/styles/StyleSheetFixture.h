@@ -20,12 +20,12 @@ protected:
         chooseTheme(false, 0);
     }
     ~StyleSheetFixture() override {
-        settings->removeValue("darkMode"_S);
+        settings->removeValue(setting::darkMode);
         settings->removeValue("map.maptype"_S);
     }
 
     void chooseTheme(bool dark, int mapType) {
-        settings->setValue("darkMode"_S, dark);
+        settings->setValue(setting::darkMode, dark);
         settings->setValue("map.maptype"_S, mapType);
     }
     void loadSheet(std::string_view chunkKey) { engine = make<VectorEngineLuaStyle>(str(chunkKey)); }

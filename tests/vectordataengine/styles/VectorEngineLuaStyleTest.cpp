@@ -9,6 +9,7 @@
 #include "fixtures/bytesOf.h"
 #include "fixtures/eventually.h"
 #include "fixtures/inParallel.h"
+#include "vectordataengine/styles/VectorEngineLuaStyle.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ class Posts final : public Object<"Posts"> {
 public:
     explicit Posts(VectorEngineLuaStyle* engine) {
         NotificationCenter::subscribeLambdaToNames(
-            this, {"kMsgVectorMapStyleChanged"_S, "kMsgVectorMapStyleReloaded"_S},
+            this, {notification::mapStyleChanged, notification::mapStyleReloaded},
             [this, engine](NotificationMessage& message) {
                 if (message.sender() != engine) return;
                 const char* what = !message.data->containsKey("success"_S) ? "changed"
@@ -56,7 +57,7 @@ TEST_F(VectorEngineLuaStyleTest, TheSettingsChooseTheThemeOfTheNextLoad) {
     EXPECT_TRUE(engine->loadStyle());
     EXPECT_EQ(posts->take(), Lines{});
 
-    settings->setValue("darkMode"_S, true);
+    settings->setValue(setting::darkMode, true);
     EXPECT_EQ(theme(), "light");
     EXPECT_TRUE(engine->loadStyle());
     EXPECT_EQ(theme(), "dark");

@@ -257,7 +257,7 @@ protected:
 };
 
 TEST_F(GriddedWeather, ATileIsFetchedAndItsGridRead) {
-    const auto news = makeRetained<Heard>("zorvet_new_data_available"_S);
+    const auto news = makeRetained<Heard>(notification::griddedWeatherArrived);
     start();
     askFor(Array(42));
     EXPECT_EQ(news->all->count(), 1u);

@@ -5,6 +5,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/WeatherServices.h"
+#include "weather/stations/WeatherSource.h"
 
 namespace {
 
@@ -56,7 +57,7 @@ TEST_F(StationWeather, TheStationsOfTheAreaAndTheWatchedOnesAreFetchedWhenTheyAr
     start();
     EXPECT_EQ(source->stationsNeedingUpdate(), nullptr);
 
-    const auto updates = makeRetained<Heard>("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S);
+    const auto updates = makeRetained<Heard>(notification::weatherReportsChanged);
     source->setAreaOfInterest(zurich, 100'000);
     ASSERT_TRUE(learns("LSZH"));
     EXPECT_TRUE(runsUntil([&] { return updates->all->count() > 0; }));
@@ -134,7 +135,7 @@ TEST_F(StationWeather, ObservationsOutlastARestartForADay) {
     start();
     ASSERT_EQ(source->getFlightCategoryForStation("LSZH"_S), marginal);
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S)->forecastWeather->count(), 4u);
-    const auto updates = makeRetained<Heard>("STATIONS_CACHE_DID_UPDATE_NOTIFICATION"_S);
+    const auto updates = makeRetained<Heard>(notification::weatherReportsChanged);
     clock.advance(1401);
     EXPECT_EQ(source->getFlightCategoryForStation("LSZH"_S), unknown);
     source->refreshTimerFired();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/geometry/polygonFromEncodedText.h"
 #include "core/images/BaseImage.h"
 #include "core/notifications/NotificationCenter.h"
@@ -13,6 +14,7 @@
 #include "vectordata/loader/legacy/airspaceIconImage.h"
 #include "vectordata/loader/styledShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectordataengine/messages/Aero.h"
 
 struct LegacyAirspacesLoader::Zone {
@@ -67,9 +69,9 @@ LegacyAirspacesLoader::LegacyAirspacesLoader(BaseString* path, Type type, uint16
       filter_(makeRetained<VDAirspacesFilter>(false)),
       outlines_(makeRetained<BaseCache>(cachedOutlines, decodeOutline)) {
     ensureAeroMessagesRegistered();
-    NotificationCenter::subscribe(this, "kVDAirspaceFilterChanged"_S,
+    NotificationCenter::subscribe(this, notification::airspaceFilterChanged,
                                   [this](NotificationMessage&) { postLoaderUpdated(); });
-    NotificationCenter::subscribe(this, "kCustomAirspacesUpdated"_S, [this](NotificationMessage&) {
+    NotificationCenter::subscribe(this, notification::userAirspacesChanged, [this](NotificationMessage&) {
         openSource();  // there may be another file in its place
         postLoaderUpdated();
     });
@@ -152,6 +154,6 @@ BaseDictionary* LegacyAirspacesLoader::payloadForFeature(uint8_t loaderType, uin
     row->removeObjectForKey("icon"_S);
     if (BaseImage* icon = outline ? airspaceIconImage(Array(outline), airspaceStyle) : nullptr)
         row->setObjectForKey(icon, "icon"_S);
-    row->setObjectForKey("airspaces"_S, "payloadType"_S);
+    row->setObjectForKey("airspaces"_S, payloadKey::type);
     return row;
 }

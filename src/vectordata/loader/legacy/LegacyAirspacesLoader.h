@@ -10,7 +10,8 @@ class VDAirspacesFilter;
 /// Draws the airspaces in the table "zones" of a plain waypoint file, the user's own or a group's, and tells of the one
 /// that was tapped.
 ///
-/// The background loader owns it. Any thread may ask for a payload, and post "kCustomAirspacesUpdated" after a change.
+/// The background loader owns it. Any thread may ask for a payload, and post `notification::userAirspacesChanged` after
+/// a change.
 class LegacyAirspacesLoader final : public Object<"LegacyAirspacesLoader", VectorLoaderAbstract>,
                                     public VDPayloadGetter {
 public:

@@ -3,14 +3,17 @@
 #include <algorithm>
 
 #include "aeronautics/wp/WaypointsLoaderLegacy.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/formats/JSONParser.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/SQLCursor.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/Units.h"
 #include "geography/tiles/TileCubic.h"
+#include "geography/waypointKeys.h"
 #include "vectordata/filters/VDWaypointFilter.h"
 #include "vectordata/loader/legacy/mortonIndex.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/tileSearch.h"
 #include "vectordataengine/messages/Aero.h"
@@ -60,10 +63,11 @@ BaseDictionary* valuesOfRunway(BaseDictionary* row) {
 
 Aero::Runway* runwayOf(BaseDictionary* row) {
     BaseDictionary* values = valuesOfRunway(row);
-    const double metres = values->doubleForKey("len_m"_S);
+    const double metres = values->doubleForKey(runwayKey::lengthInMetres);
     auto* runway = make<Aero::Runway>();
-    runway->length = static_cast<float>(metres != 0 ? metres : values->doubleForKey("len_ft"_S) * metresPerFoot);
-    runway->surface_type = Aero::SurfaceType{values->intForKey("sfc_ty"_S)};
+    runway->length =
+        static_cast<float>(metres != 0 ? metres : values->doubleForKey(runwayKey::lengthInFeet) * metresPerFoot);
+    runway->surface_type = Aero::SurfaceType{values->intForKey(runwayKey::surface)};
     return runway;
 }
 
@@ -80,7 +84,7 @@ void addRunways(const std::vector<Row>& rows, const MortonRange& range, SQLWrapp
     using Runways = BaseTypedArray<Aero::Runway>;
     std::map<std::string_view, Runways*> byAirport;
     for (auto* runway : ItemsOf<BaseDictionary>(runways)) {
-        Runways*& ofAirport = byAirport[runway->stringForKey("waypoint_id"_S, ""_S)->view()];
+        Runways*& ofAirport = byAirport[runway->stringForKey(waypointKey::identifier, ""_S)->view()];
         if (!ofAirport) ofAirport = make<Runways>();
         ofAirport->addObject(runwayOf(runway));
     }
@@ -93,10 +97,11 @@ void addRunways(const std::vector<Row>& rows, const MortonRange& range, SQLWrapp
 LegacyWaypointsLoader::LegacyWaypointsLoader(BaseString* path, Type type)
     : Object(type), path_(path), filter_(makeRetained<VDWaypointFilter>(false)) {
     ensureAeroMessagesRegistered();
-    NotificationCenter::subscribe(this, "kVDWaypointFilterChanged"_S, [this](NotificationMessage& message) {
+    NotificationCenter::subscribe(this, notification::waypointFilterChanged, [this](NotificationMessage& message) {
         if (message.sender() == filter_.get()) postLoaderUpdated();
     });
-    for (BaseString* name : {"kCustomWaypointsUpdated"_S, "kCustomAirspacesUpdated"_S})  // one file has both
+    for (BaseString* name :
+         {notification::userWaypointsChanged, notification::userAirspacesChanged})  // one file has both
         NotificationCenter::subscribe(this, name, &LegacyWaypointsLoader::waypointsUpdated);
 }
 
@@ -142,8 +147,8 @@ BaseDictionary* LegacyWaypointsLoader::loadTile(TileAbstract* anyTile) {
 
 void LegacyWaypointsLoader::waypointsUpdated(NotificationMessage& message) {
     constexpr double none = std::numeric_limits<double>::quiet_NaN();
-    const BaseGeoPoint position{message.data->doubleForKey("waypoint_longitude"_S, none),
-                                message.data->doubleForKey("waypoint_latitude"_S, none)};
+    const BaseGeoPoint position{message.data->doubleForKey(waypointKey::longitude, none),
+                                message.data->doubleForKey(waypointKey::latitude, none)};
     if (!(std::abs(position.latitude) <= 90 && std::isfinite(position.longitude))) {
         openSource();
         return postLoaderUpdated();
@@ -154,5 +159,5 @@ void LegacyWaypointsLoader::waypointsUpdated(NotificationMessage& message) {
     for (int32_t lod = 0; lod <= TileCubic::deepestLod; ++lod)
         tileIds->addObject(
             BaseNumber::numberWithInteger(static_cast<int64_t>(make<TileCubic>(indexed, lod)->packedId())));
-    NotificationCenter::notify("kMsgVectorTileUpdated"_S, Dict("id"_S, tileIds, "source"_S, this), this);
+    NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, tileIds, "source"_S, this), this);
 }

@@ -13,8 +13,8 @@ class VDWaypointFilter;
 /// finds those of a tile by the column "waypoint_morton"; a tap reports that value. Where the column is missing or old,
 /// the user's file gets a new one. A group's stays as it came, since its checksum tells whether it is the group's.
 ///
-/// The background loader owns it. Whoever changes the file posts "kCustomWaypointsUpdated", from any thread: with
-/// "waypoint_latitude" and "waypoint_longitude" after setting the column of that row, or else without.
+/// The background loader owns it. Whoever changes the file posts `notification::userWaypointsChanged`, from any thread:
+/// with "waypoint_latitude" and "waypoint_longitude" after setting the column of that row, or else without.
 class LegacyWaypointsLoader final : public Object<"LegacyWaypointsLoader", VectorLoaderAbstract> {
 public:
     LegacyWaypointsLoader(BaseString* path, Type type);

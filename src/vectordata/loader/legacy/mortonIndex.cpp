@@ -3,10 +3,11 @@
 #include "core/geometry/CubicGeoPointT.h"
 #include "core/sql/SQLWrapper.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "geography/waypointKeys.h"
 
 namespace {
 
-bool hasMortonColumn(SQLWrapper* database) { return database->hasColumn("waypoints"_S, "waypoint_morton"_S); }
+bool hasMortonColumn(SQLWrapper* database) { return database->hasColumn("waypoints"_S, waypointKey::morton); }
 
 bool hasIndex(SQLWrapper* database) {
     BaseString* definition = nullptr;

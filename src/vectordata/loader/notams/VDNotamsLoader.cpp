@@ -9,6 +9,8 @@
 #include "vectordata/loader/notams/notamTexts.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VDPayloadGetter.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/messages/VectorTile.h"
 
 namespace {
@@ -43,7 +45,7 @@ BaseDictionary* payloadOf(const Notam* notam, bool isArea) {
     BaseDictionary* payload = periodEntries(notam->startvalidity, notam->endvalidity, notam->estimation);
     if (notam->mode == NotamMode::Airspace) payload->setObjectForKey(activatesAirspaces, "kNotamCurrentlyActive"_S);
     payload->addEntriesFromDictionary(
-        Dict("payloadType"_S, isArea ? "area_notams"_S : "notams"_S,                         //
+        Dict(payloadKey::type, isArea ? "area_notams"_S : "notams"_S,                        //
              "ID"_S, formatted("%S %S", orEmpty(notam->nof.get()), notamNumberText(notam)),  //
              "location_indicator"_S, places,                                                 //
              "Title"_S, condition ? formatted("%S / %S", subject, condition) : subject,      //
@@ -70,7 +72,7 @@ BaseDictionary* reportEntries(BaseString* title, BaseString* code, BaseString* i
 BaseDictionary* payloadOf(const Snowtam* snowtam) {
     BaseDictionary* payload =
         reportEntries("SNOWTAM"_S, "QYAXX"_S, snowtam->aerodrome, snowtam->number, snowtam->observation);
-    payload->addEntriesFromDictionary(Dict("payloadType"_S, "notams"_S,                 //
+    payload->addEntriesFromDictionary(Dict(payloadKey::type, "notams"_S,                //
                                            "location_indicator"_S, snowtam->aerodrome,  //
                                            "raw_notam"_S, snowtamText(snowtam),         //
                                            "ItemE"_S, snowtamRunwayText(snowtam)));
@@ -80,7 +82,7 @@ BaseDictionary* payloadOf(const Snowtam* snowtam) {
 BaseDictionary* payloadOf(const Ashtam* ashtam) {
     BaseDictionary* payload =
         reportEntries("ASHTAM"_S, "QYBXX"_S, ashtam->nationalletter, ashtam->number, ashtam->observation);
-    payload->addEntriesFromDictionary(Dict("payloadType"_S, "area_notams"_S,            //
+    payload->addEntriesFromDictionary(Dict(payloadKey::type, "area_notams"_S,           //
                                            "location_indicator"_S, ashtam->fir,         //
                                            "ItemE"_S, ashtamText(ashtam),               //
                                            "ItemF"_S, altitudeText(ashtam->lower_alt),  //
@@ -91,7 +93,7 @@ BaseDictionary* payloadOf(const Ashtam* ashtam) {
 /// Null for a database that has none.
 BaseString* nameOfAreaTable(BaseDictionary* metadata) {
     for (auto* name : *metadata->allKeysAsStrings())
-        if (metadata->dictionaryForKey(name)->stringForKey("data_structure"_S, ""_S)->view() == "rtree_areas")
+        if (metadata->dictionaryForKey(name)->stringForKey(metadataKey::structure, ""_S)->view() == "rtree_areas")
             return name;
     return nullptr;
 }
@@ -136,7 +138,7 @@ ProtobufMessage* VDNotamsLoader::readMessage(int64_t rowId) {
 
     BaseDictionary* table = metadata->dictionaryForKey(name);
     const auto* feature = parseProtobufMessage<VectorTile::Feature>(
-        decompressOrThrow(blob, decompressionCode(table->stringForKey("compression"_S))));
+        decompressOrThrow(blob, decompressionCode(table->stringForKey(metadataKey::compression))));
     BaseString* className =
         table->arrayForKey("feature_protobuf_classes"_S)->stringAtIndex(feature->attribute_message_class);
     return className ? ProtobufEngine::sharedInstance()->parseNewObject(feature->attributes, className) : nullptr;

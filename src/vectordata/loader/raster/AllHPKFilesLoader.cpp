@@ -3,22 +3,24 @@
 #include <algorithm>
 #include <set>
 
+#include "addon/packages/BaseInstalledAddon.h"
+#include "addon/services/OrbelkServicesController.h"
 #include "core/images/BaseImage.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "geography/tiles/TileOrbelk.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/loader/raster/HPKFile.h"
 #include "vectordata/loader/raster/styledPicture.h"
 #include "vectordata/sources/HPKLowLodDatabase.h"
+#include "vectordata/sources/MapChoices.h"
 #include "vectordata/sources/mapPackages.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
 
 namespace {
-
-BaseString* const prioritizeDetailKey = "kPrioritizeDetailedMaps"_S;
 
 /// The upper picture with the lower one in its gaps, as fine as the finer of the two. The upper one may be changed.
 BaseImage* withGapsFilled(BaseImage* upper, BaseImage* lower) {
@@ -134,7 +136,7 @@ private:
         return files;
     }
 
-    const bool prioritizesDetail_ = ConfigurationManager::sharedInstance()->getBoolValue(prioritizeDetailKey);
+    const bool prioritizesDetail_ = ConfigurationManager::sharedInstance()->getBoolValue(setting::detailedMapsFirst);
     std::vector<Package> packages_;
     bool hasUnreadPackage_ = false;
 };
@@ -145,13 +147,13 @@ AllHPKFilesLoader::~AllHPKFilesLoader() = default;
 
 bool AllHPKFilesLoader::openSource() {
     NotificationCenter::subscribeLambdaToNames(
-        this, {"MAP_MANAGER_NEW_MAP_AVAILABLE"_S, "MAP_MANAGER_RELOAD_MAPS"_S, "kLoggedOutFromServices"_S},
+        this, {notification::mapInstalled, notification::mapReloadRequested, notification::loggedOut},
         [this](NotificationMessage&) { refresh(); }, NotifySubscriberThread);
     const auto resourcesRemoved = [this](NotificationMessage& message) {
         logDebug("Removed resources: %@", message.data->objectForKey("resource-files"_S));
         refresh();
     };
-    NotificationCenter::subscribe(this, "BUNDLE_DID_REMOVE_RESOURCES"_S, resourcesRemoved, NotifySubscriberThread);
+    NotificationCenter::subscribe(this, notification::packageFilesGone, resourcesRemoved, NotifySubscriberThread);
 
     auto* settings = ConfigurationManager::sharedInstance();
     const auto choicesChanged = [this](ConfigurationMessage&) {
@@ -160,7 +162,7 @@ bool AllHPKFilesLoader::openSource() {
     for (BaseString* key : {MapChoices::orderKey, MapChoices::enabledKey})
         settings->addObserver(this, key, choicesChanged, NotifySubscriberThread);
     settings->addObserver(
-        this, prioritizeDetailKey, [this](ConfigurationMessage&) { refresh(); }, NotifySubscriberThread);
+        this, setting::detailedMapsFirst, [this](ConfigurationMessage&) { refresh(); }, NotifySubscriberThread);
 
     refresh();
     return true;

@@ -8,6 +8,7 @@
 #include "vectordata/sources/HPKLowLodDatabase.h"
 #include "vectordata/sources/mapPackages.h"
 #include "vectordata/sources/tilePicture.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 using HPKFile = AllHPKFilesLoader::HPKFile;
 using mapPackages::pictureSize;
@@ -42,11 +43,11 @@ void HPKFile::composeCoarseLevels() const { HPKLowLodDatabase::sharedInstance()-
 HPKFile::HPKFile(BaseString* path, BaseReadOnlyPackage* package)
     : path(path),
       name(mapPackages::nameOf(package->metadata())),
-      packageId(package->metadata()->stringForKey("package_unique_id"_S)),
+      packageId(package->metadata()->stringForKey(metadataKey::packageId)),
       package_(package),
-      bounds_(mapPackages::boundingBox(package->metadata(), "min_bounding_box"_S)) {
+      bounds_(mapPackages::boundingBox(package->metadata(), mapPackageKey::bounds)) {
     if (!bounds_.isValid()) bounds_ = mapPackages::cornerBounds(package->metadata());
-    for (auto* level : package->metadata()->itemsForKey<BaseNumber>("lods"_S)) {
+    for (auto* level : package->metadata()->itemsForKey<BaseNumber>(mapPackageKey::levels)) {
         finestLevel_ = std::min(finestLevel_, level->intValue());
         coarsestLevel_ = std::max(coarsestLevel_, level->intValue());
     }

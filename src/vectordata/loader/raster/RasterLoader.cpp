@@ -8,6 +8,7 @@
 #include "vectordata/loader/raster/styledPicture.h"
 #include "vectordata/sources/elevationTiles.h"
 #include "vectordata/sources/tilePicture.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
 #include "vectorengine/data/VectorEngineUtilities.h"
@@ -69,7 +70,7 @@ RasterLoader::~RasterLoader() = default;
 void RasterLoader::takeMetadata(BaseDictionary* metadata) {
     BaseDictionary* table = onlyTableOf(metadata);
     if (!table) return;
-    BaseString* package = table->stringForKey("package_unique_id"_S, source->getPath());
+    BaseString* package = table->stringForKey(metadataKey::packageId, source->getPath());
     layer_.set(make<Layer>(table, formatted("%S.%S", package, rasterKindName_)));
 }
 

@@ -4,10 +4,13 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
 #include "core/settings/ConfigurationManager.h"
+#include "core/values/BaseFormatters.h"
 #include "vectordata/filters/VDAirspacesFilter.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/filters/VDWaypointFilter.h"
 #include "vectordata/loader/tables/TableReader.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectordataengine/messages/Geo.h"
 #include "vectordataengine/messages/OSM.h"
@@ -22,12 +25,12 @@ public:
         : filter(previousFilter), type_(type) {}
 
     void addTable(const TableReader::Table& table) {
-        const std::string_view structure = table.metadata->stringForKey("data_structure"_S, ""_S)->view();
+        const std::string_view structure = table.metadata->stringForKey(metadataKey::structure, ""_S)->view();
         if (structure == "cubic_tile") {
             tables.push_back(TableReader::ofCubicTiles(table));
         } else if (structure == "morton") {
             tables.push_back(TableReader::ofMortonPoints(table));
-            if (!filter && objectsAreEqual(table.metadata->objectForKey("protobuf_class"_S), "Aero.Waypoint"_S))
+            if (!filter && objectsAreEqual(table.metadata->objectForKey(metadataKey::featureClass), "Aero.Waypoint"_S))
                 filter = make<VDWaypointFilter>(type_ == VEDataKind::kBuiltinWaypoint);
         } else if (structure == "rtree_areas") {
             tables.push_back(TableReader::ofAreas(table));
@@ -62,10 +65,11 @@ VectorDatabaseLoader::VectorDatabaseLoader(VDDatabaseSourceAbstract* source, Typ
     textureEnabled = useTextures;
 
     if (source) source->addListener(this);
-    for (auto* name : {"kVDWaypointFilterChanged"_S, "kVDAirspaceFilterChanged"_S, "kVNotamFilterChanged"_S})
+    for (auto* name :
+         {notification::waypointFilterChanged, notification::airspaceFilterChanged, notification::notamFilterChanged})
         NotificationCenter::subscribe(this, name, &VectorDatabaseLoader::filterChanged, NotifySubscriberThread);
     if (type == kGeoObjects)  // the heights of peaks are part of their labels
-        ConfigurationManager::sharedInstance()->addObserver(this, "heightUnit"_S,
+        ConfigurationManager::sharedInstance()->addObserver(this, setting::heightUnit,
                                                             [this](ConfigurationMessage&) { postLoaderUpdated(); });
 }
 
@@ -76,7 +80,7 @@ bool VectorDatabaseLoader::openSourceAndFollowMetadata(NotificationThread where)
     const auto announced = [this](NotificationMessage& message) {
         if (message.sender() == source.get()) updateMetadata();
     };
-    NotificationCenter::subscribe(this, "kMsgVectorMetadataDownloaded"_S, announced, where);
+    NotificationCenter::subscribe(this, notification::metadataArrived, announced, where);
     updateMetadata();
     return true;
 }

@@ -11,6 +11,7 @@
 #include "vectordata/loader/tables/TableReader.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
+#include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/database/tileSearch.h"
 #include "vectordataengine/messages/VectorXyz.h"
 
@@ -68,7 +69,7 @@ class MortonReader final : public RowReader {
 public:
     explicit MortonReader(const Table& table)
         : RowReader(table, "`id` BETWEEN ? AND ?"),
-          className_(table.metadata->stringForKey("protobuf_class"_S, ""_S)) {}
+          className_(table.metadata->stringForKey(metadataKey::featureClass, ""_S)) {}
 
     void read(const TileJob& job) const override {
         StyleList* styles = job.stylesNamed(className_);
@@ -197,7 +198,7 @@ std::unique_ptr<TableReader> TableReader::ofMortonPoints(const Table& table) {
 }
 
 std::unique_ptr<TableReader> TableReader::ofAreas(const Table& table) {
-    if (table.metadata->stringForKey("protobuf_class"_S, ""_S)->view() == "VectorTile.Feature")
+    if (table.metadata->stringForKey(metadataKey::featureClass, ""_S)->view() == "VectorTile.Feature")
         return std::make_unique<AreaReader<VectorTile::Feature>>(table);
     return std::make_unique<AreaReader<VectorXyz::Feature>>(table);
 }

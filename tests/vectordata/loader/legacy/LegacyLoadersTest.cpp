@@ -1,5 +1,7 @@
 #include "../LoaderTest.h"
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/wp/WaypointsLoaderLegacy.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "core/formats/BaseMD5.h"
 #include "core/images/BaseImage.h"
 #include "core/io/BaseFile.h"
@@ -8,8 +10,10 @@
 #include "fixtures/PlainWaypointFile.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/bytesOf.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/loader/legacy/LegacyAirspacesLoader.h"
 #include "vectordata/loader/legacy/LegacyWaypointsLoader.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectorengine/data/VectorEnginePointData.h"
 #include "vectorengine/data/VectorEngineStyledPolygonData.h"
 
@@ -38,7 +42,7 @@ class PlainWaypoints : public PlainFileTest {
 protected:
     PlainWaypoints() {
         useStyles(R"(["Aero.Waypoint"] = {order = 1, file = "a.png", interactive = true, label = {field = "idtext"}})");
-        settings.set("filteredMask"_S, -1);
+        settings.set(setting::shownWaypointTypes, -1);
     }
 
     std::vector<std::string> shownIn(TileCubic* wanted) {
@@ -80,7 +84,7 @@ TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
 TEST_F(PlainWaypoints, AGroupsFileIsDrawnAndTappedButStaysAsItCame) {
     file.addWaypoint("HERE", WaypointType::Airport, here);
     run("INSERT INTO runways VALUES ('HERE', 2000, 0, 1, NULL)");
-    settings.set("runwaysFilter"_S, 5);
+    settings.set(setting::shortestRunway, 5);
     BaseString* checksum = BaseMD5::md5HexOfFile(file.path);
     auto* shared = opened(make<LegacyWaypointsLoader>(file.path, VEDataKind::kCloudWaypoint));
     const auto icons = elementsOf<VectorEnginePointData>(load(shared, tile));
@@ -96,15 +100,16 @@ TEST_F(PlainWaypoints, AGroupsFileIsDrawnAndTappedButStaysAsItCame) {
 
 TEST_F(PlainWaypoints, AChangeWithAPositionNamesItsTilesAndOneWithoutRenewsTheIndex) {
     opened(loader);
-    auto* tiles = make<Heard>("kMsgVectorTileUpdated"_S);
-    NotificationCenter::notify("kCustomWaypointsUpdated"_S, Dict("waypoint_longitude"_S, 0, "waypoint_latitude"_S, 45));
+    auto* tiles = make<Heard>(notification::tilesArrived);
+    NotificationCenter::notify(notification::userWaypointsChanged,
+                               Dict("waypoint_longitude"_S, 0, "waypoint_latitude"_S, 45));
     BaseArray* ids = orEmpty(tiles->all->lastObject())->arrayForKey("id"_S);
     ASSERT_EQ(ids->count(), 28u);
     EXPECT_EQ(static_cast<uint64_t>(ids->longLongAtIndex(9)), tileAt({0, 45}, 9)->packedId());
     EXPECT_EQ(updates(), 0);
 
     file.addWaypoint("NEW", WaypointType::Fix, here);
-    NotificationCenter::notify("kCustomWaypointsUpdated"_S);
+    NotificationCenter::notify(notification::userWaypointsChanged);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(shownIn(tile), ElementsAre("NEW"));
 }
@@ -141,11 +146,11 @@ TEST_F(PlainWaypoints, AirportsAreFilteredByTheirRunwaysInWhateverFormTheseAreSt
     opened(loader);
     EXPECT_EQ(shownIn(tile).size(), 7u);
 
-    settings.set("runwaysFilter"_S, 5);  // 3000 ft
+    settings.set(setting::shortestRunway, 5);  // 3000 ft
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(shownIn(tile), UnorderedElementsAre("FEET", "JSON", "SCRAMBLED", "VOR"));
-    settings.set("runwaysFilter"_S, 0);
-    settings.set("pavedRunwayOnly"_S, true);
+    settings.set(setting::shortestRunway, 0);
+    settings.set(setting::onlyPavedRunways, true);
     EXPECT_THAT(shownIn(tile), UnorderedElementsAre("METRES", "JSON", "VOR"));
 }
 
@@ -201,17 +206,17 @@ TEST_F(PlainAirspaces, ChangesOfFileAndFilterAreFollowedAndDamagedZonesLeftOut) 
     for (const char* name : {"whole", "no text", "no outline"}) addBox(name, here);
     file.addZone("no numbers", AirspaceType::D, {{8, 47}, {8.1, 47.1}, {NAN, 47}, {INFINITY, 1e300}});
     run("UPDATE zones SET zone_polygon = 'damaged' WHERE id = 2; UPDATE zones SET zone_polygon = NULL WHERE id = 3");
-    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(idsIn(load(loader, tile)), testing::AllOf(testing::Contains(1), testing::Each(testing::AnyOf(1, 4))));
     for (const int64_t id : {2, 3}) EXPECT_FALSE(payloadOf(id)->containsKey("icon"_S));
     EXPECT_TRUE(payloadOf(4));
 
-    settings.set("zonesFilteredMask"_S, 1 << static_cast<int>(AirspaceType::D));
-    settings.set("zonesAlt"_S, 5900);
+    settings.set(setting::shownAirspaceTypes, 1 << static_cast<int>(AirspaceType::D));
+    settings.set(setting::airspacesUpTo, 5900);
     EXPECT_THAT(idsIn(load(loader, tile)), testing::Contains(1));
     updates();
-    settings.set("zonesAlt"_S, 6100);
+    settings.set(setting::airspacesUpTo, 6100);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(idsIn(load(loader, tile)), IsEmpty());
 }
@@ -223,12 +228,12 @@ TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
         other.addZone(name, AirspaceType::C, PlainWaypointFile::boxAround(here, 0.1, 0.1));
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1));
     ASSERT_TRUE(BaseFile::movePath(other.path, file.path));
-    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2));
     EXPECT_STREQ(orEmpty(payloadOf(2))->stringForKey("zone_name"_S, ""_S)->utf8(), "new");
 
     ASSERT_TRUE(BaseFile::deleteFile(file.path));
-    NotificationCenter::notify("kCustomAirspacesUpdated"_S);
+    NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2)) << "out of reach is not gone";
 }
 

@@ -1,11 +1,14 @@
 #include "vectordata/loader/tables/VectorDatabaseLoader.h"
 
 #include "../LoaderTest.h"
+#include "aeronautics/aeronauticSettings.h"
+#include "core/values/BaseFormatters.h"
 #include "fixtures/ChangedSettings.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/bytesOf.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "vectordata/contentSettings.h"
 #include "vectordata/sources/VDLocalDatabaseSource.h"
 #include "vectorengine/data/PolygonWithHoles.h"
 #include "vectorengine/data/VectorEnginePointData.h"
@@ -124,10 +127,10 @@ TEST_F(LocalDatabase, ThePointsOfATileComeFromAllTablesInRangeAndFollowTheFilter
     EXPECT_THAT(labelsOf(load(loader, tileAt({8, 47}, 2))), IsEmpty());
 
     updates();
-    settings.set("filteredMask"_S, 1 << static_cast<int>(Aero::WaypointType::VOR));
+    settings.set(setting::shownWaypointTypes, 1 << static_cast<int>(Aero::WaypointType::VOR));
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(labelsOf(load(loader, tile)), ElementsAre("KLO"));
-    settings.set("kShowBuiltinWpts"_S, false);
+    settings.set(setting::builtInWaypointsShown, false);
     EXPECT_THAT(labelsOf(load(loader, tile)), IsEmpty());
 }
 
@@ -143,7 +146,7 @@ TEST_F(LocalDatabase, AreasAreFoundByPlaceAndLevelAndFollowTheFilter) {
     EXPECT_THAT(rowsOf(load(loader, tile->parent())), ElementsAre(1));
 
     updates();
-    settings.set("zonesFilteredMask"_S, 1 << 29 | 1 << static_cast<int>(Aero::AirspaceType::Danger));
+    settings.set(setting::shownAirspaceTypes, 1 << 29 | 1 << static_cast<int>(Aero::AirspaceType::Danger));
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(rowsOf(load(loader, tile)), ElementsAre(2));
 }
@@ -220,7 +223,7 @@ TEST_F(LocalDatabase, AreasMayBeStoredAsUnitVectors) {
 TEST_F(LocalDatabase, OnlyTheLoaderOfPeaksFollowsTheUnitOfHeights) {
     loaderOf(VEDataKind::kOSM);
     EXPECT_THAT(keysOf(load(loaderOf(VEDataKind::kGeoObjects), tile)), IsEmpty());
-    settings.set("heightUnit"_S, "some other"_S);
+    settings.set(setting::heightUnit, "some other"_S);
     EXPECT_EQ(updates(), 1);
 }
 

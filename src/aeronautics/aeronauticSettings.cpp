@@ -1,0 +1,8 @@
+#include "aeronautics/aeronauticSettings.h"
+
+#include "core/settings/defaultSettings.h"
+
+static const DefaultSettings defaults{
+    {setting::shownWaypointTypes, 0x1FCDE},
+    {setting::advisoriesOnMap, true},
+};

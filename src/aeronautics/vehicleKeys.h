@@ -1,0 +1,40 @@
+#pragma once
+
+#include "core/text/BaseString.h"
+
+/// The values of a vehicle, in base units: for `Vehicle::value`, in messages, and from devices.
+namespace vehicleKey {
+inline constexpr BaseString* longitude = "llo_wgs"_S;
+inline constexpr BaseString* latitude = "lla_wgs"_S;
+inline constexpr BaseString* altitude = "lal_m"_S;
+inline constexpr BaseString* groundSpeed = "lsp_mps"_S;
+/// Over ground.
+inline constexpr BaseString* course = "lcr_deg"_S;
+inline constexpr BaseString* horizontalAccuracy = "lha_m"_S;
+inline constexpr BaseString* verticalAccuracy = "lva_m"_S;
+inline constexpr BaseString* verticalSpeed = "lvs_mps"_S;
+inline constexpr BaseString* groundElevation = "lge_m"_S;
+inline constexpr BaseString* pitch = "api_deg"_S;
+inline constexpr BaseString* roll = "aro_deg"_S;
+inline constexpr BaseString* heading = "ahe_deg"_S;
+inline constexpr BaseString* pressureAltitude = "pal_hpa"_S;
+/// For the QNH.
+inline constexpr BaseString* correctedPressureAltitude = "pca_hpa"_S;
+inline constexpr BaseString* airspeed = "psp_mps"_S;
+/// By pressure.
+inline constexpr BaseString* airVerticalSpeed = "pvs_mps"_S;
+
+// In messages alone
+
+/// What instruments show, and so without jumps, as the next two.
+inline constexpr BaseString* smoothAltitude = "alt_m"_S;
+inline constexpr BaseString* smoothCourse = "crs_deg"_S;
+inline constexpr BaseString* smoothSpeed = "spd_mps"_S;
+inline constexpr BaseString* isSimulated = "lisim_bool"_S;
+inline constexpr BaseString* isReplay = "lireplay_bool"_S;
+}  // namespace vehicleKey
+
+namespace notification {
+/// About once a second on the main thread, from what shows the vehicle to the user: the values of its location.
+inline constexpr BaseString* vehicleMoved = "vtxtUpd"_S;
+}  // namespace notification

@@ -1,0 +1,11 @@
+#include "vectordata/contentSettings.h"
+
+#include "core/settings/defaultSettings.h"
+
+static constexpr double day = 86400;  // seconds
+
+static const DefaultSettings defaults{
+    {setting::shownAirspaceTypes, 0xB2BF001E}, {setting::airspacesUpTo, 15000},
+    {setting::builtInWaypointsShown, true},    {setting::notamPeriod, day, unitKind::Time},
+    {setting::detailedMapsFirst, true},        {setting::automaticCacheLimit, 10'000'000'000},
+};
