@@ -22,6 +22,8 @@ target_link_libraries(vendramix PRIVATE ${VENDRAMIX_LAYERS} ${CMAKE_BINARY_DIR}/
                                         deps::luafilesystem)
 if(WIN32)
     set_target_properties(vendramix PROPERTIES PREFIX "")
+    # Known, so that the offsets in a stack trace lead back to lines.
+    target_link_options(vendramix PRIVATE LINKER:--image-base=0x180000000)
 else()
     target_link_options(vendramix PRIVATE LINKER:--version-script=${CMAKE_BINARY_DIR}/exports.map
                                           LINKER:-Bsymbolic-functions)

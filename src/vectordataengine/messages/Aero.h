@@ -14,13 +14,13 @@ using namespace protobuf::vocabulary;
 
 PROTOBUF_ENUM(Aero, OptBoolean, Unknown, No, Yes);
 /// A new type needs a style (`Aero_Waypoint` in map_base_style.lua), its bit in the default of "filteredMask"
-/// (defaultSettings.cpp), and a number below 32. The data maker refuses what has no style (waypoints.cpp).
+/// (aeronauticSettings.cpp), and a number below 32. The data maker refuses what has no style (waypoints.cpp).
 PROTOBUF_ENUM(Aero, WaypointType,
     Unknown, Airport, Fix, Waypoint, Helipad, SeaplaneBase, UlmField, BalloonField, SignificantPoint, GliderField, DME,
     NDB, VOR, NDB_DME, VOR_DME, Tacan, Vortac, ILS, ILS_DME, Locator, Holding_Left, Holding_Right, Obstacle, Notam,
     SarStart, SarIntermediate, SarExit, OilRig);
 /// A new type needs a style (`Aero_Airspace` in map_base_style.lua, and a layer there), its bit in the default of
-/// "zonesFilteredMask" (defaultSettings.cpp), and a number up to 28 or of 30 or 31, since a mask has no more. The data
+/// "zonesFilteredMask" (contentSettings.cpp), and a number up to 28 or of 30 or 31, since a mask has no more. The data
 /// maker refuses what has no style (airspaces.cpp).
 PROTOBUF_ENUM(Aero, AirspaceType,
     Unknown, A, B, C, D, E, F, G, Z, CTA, TMA, RadarZone, Danger=16, Restricted, Prohibited, GliderProhibited, CTR, TMZ,
