@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/objects/BaseAutoreleaseInstance.h"
+#include "core/text/BaseString.h"
 #include "core/threads/LightMutex.h"
 
 namespace notification {

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "core/text/BaseString.h"
+
 namespace payloadKey {
 /// What a payload is about, such as "notams".
 inline constexpr BaseString* type = "payloadType"_S;
