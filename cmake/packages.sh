@@ -25,11 +25,15 @@ install() {
     done
     [ ${#missing[@]} = 0 ] && return
     echo "Installing ${missing[*]}"
-    local as_root=(env DEBIAN_FRONTEND=noninteractive)
+    local as_root=(env DEBIAN_FRONTEND=noninteractive LC_ALL=C)
     [ "$(id -u)" = 0 ] || as_root=(sudo "${as_root[@]}")
-    # A fresh machine often updates itself meanwhile.
-    local apt=("${as_root[@]}" apt-get -qq -o DPkg::Lock::Timeout=900)
-    "${apt[@]}" update
+    # A fresh machine often updates itself meanwhile. By itself apt waits for that only when it installs.
+    local apt=("${as_root[@]}" apt-get -qq -o DPkg::Lock::Timeout=900) messages
+    until messages=$("${apt[@]}" update 2>&1); do
+        [[ $messages == *"Could not get lock"* ]] || break
+        sleep 5
+    done
+    [ -z "$messages" ] || echo "$messages" >&2
     "${apt[@]}" install --no-install-recommends "${missing[@]}" >/dev/null
 }
 

@@ -166,6 +166,8 @@ NativeWindow createWindow(const char* title, const WindowFrame& frame, const Nat
                                    static_cast<unsigned>(frame.height), 0, info->depth, InputOutput, info->visual,
                                    CWBorderPixel | CWColormap, &attributes);
             XStoreName(display, window, title);
+        } else {
+            lastError = "The display has no OpenGL (GLX), or not this format";
         }
         if (info) XFree(info);
         if (!guard.succeeded()) window = 0;
