@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "core/objects/BaseAutoreleaseInstance.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// On the main thread. The sender is the manager.

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "core/objects/BaseObject.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// "fps", frames a second.

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/objects/BaseAutoreleaseInstance.h"
+#include "core/text/BaseString.h"
 #include "platform/gl_surface.h"
 
 namespace notification {

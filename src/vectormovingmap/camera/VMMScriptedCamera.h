@@ -4,6 +4,7 @@
 
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/objects/WeakRefObject.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// The host wants the route under "1" to be flown over and over.
