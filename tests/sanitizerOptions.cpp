@@ -10,7 +10,11 @@ const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 // that one of them still holds. A lost display leaves the X library with a lock that it has destroyed.
 const char* __lsan_default_suppressions();
 const char* __tsan_default_suppressions();
-const char* __lsan_default_suppressions() { return "leak:swrast_dri.so\n"; }
+const char* __lsan_default_suppressions() {
+    return "leak:swrast_dri.so\n"
+           // It drops what it holds when memory is refused in the middle of an operation.
+           "leak:libpolyclipping.so\n";
+}
 const char* __tsan_default_suppressions() {
     return "race:swrast_dri.so\n"
            "mutex:swrast_dri.so\n"

@@ -2,6 +2,7 @@
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "core/formats/BaseDocument.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// "QUEUE_INDEX", "DOWNLOAD_STATE" and "DOWNLOAD_ITEM_KEY", the local path; the index alone, as -1, for a new order.

@@ -5,6 +5,7 @@
 #include "communication/RequestedItem.h"
 #include "core/io/BaseFile.h"
 #include "core/notifications/NotificationMessage.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/BaseMutableBuffer.h"
 

@@ -4,6 +4,7 @@
 
 #include "communication/MDnsWrapper.h"
 #include "core/containers/BaseDictionary.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 
 namespace networkServiceKey {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/containers/BaseArray.h"
+#include "core/text/BaseString.h"
 #include "vectordata/sources/MapChoices.h"
 
 namespace notification {

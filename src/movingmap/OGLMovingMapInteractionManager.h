@@ -3,6 +3,7 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoPoint.h"
 #include "core/geometry/BasePointT.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// "pixelLocation", "geographicLocation", and what lies there as "payload". The sender of both is the manager.

@@ -2,6 +2,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BasePolygonT.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// The sender of the first three is the manager.

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "core/text/BaseString.h"
 #include "sensors/vehicle/vehicleValues.h"
 
 namespace notification {

@@ -4,6 +4,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/objects/WeakRefObject.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseLockableCollection.h"
 #include "sensors/SensorAdapter.h"
 

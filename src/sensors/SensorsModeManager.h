@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/BaseString.h"
 #include "sensors/SensorsManagerAbstract.h"
 
 namespace notification {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/objects/WeakRefObject.h"
+#include "core/text/BaseString.h"
 #include "vectormovingmap/VMMInputListener.h"
 
 namespace notification {

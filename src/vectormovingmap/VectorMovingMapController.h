@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/text/BaseString.h"
 #include "vectormovingmap/VMMInputListener.h"
 #include "vectormovingmap/VectorMovingMapComponent.h"
 

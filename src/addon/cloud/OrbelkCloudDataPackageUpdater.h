@@ -2,6 +2,7 @@
 
 #include "addon/cloud/OrbelkCloudDataInstaller.h"
 #include "addon/cloud/OrbelkCloudDataPackage.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// What the host is to unpack or remove: "profilesToUnpack", "profilesToRemove", "aircraftsToUnpack",

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/formats/BaseDocument.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// The "key" of the package, which is the sender of all three.

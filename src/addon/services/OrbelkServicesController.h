@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "core/containers/BaseDictionary.h"
+#include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
 
 namespace notification {

@@ -2,6 +2,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoRect.h"
+#include "core/text/BaseString.h"
 #include "core/values/BaseDate.h"
 #include "core/values/LockedObjectSlot.h"
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/BaseString.h"
 #include "geography/AreaCache.h"
 
 namespace notification {

@@ -57,6 +57,7 @@ WaypointsDatabase::WaypointsDatabase(CloudFoldersManager* folders) : folders_(fo
     setRunwaysFilter(settings()->getIntValue(setting::shortestRunway),
                      settings()->getBoolValue(setting::onlyPavedRunways), false);
     openSources();
+    userLoader();  // makes the user's file, which the map's loaders look for
     NotificationCenter::subscribe(this, notification::cloudFoldersChanged,
                                   [this](NotificationMessage&) { reloadSources(); });
     registerPayloadGetter(this);

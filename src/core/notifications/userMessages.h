@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/notifications/NotificationCenter.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// The host shows a notice: "id", "msg", "detail", "gfx" and "rank", the highest on top.

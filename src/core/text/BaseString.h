@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "core/objects/BaseAutoreleaseInstance.h"
+#include "core/text/BaseString.h"
 #include "core/text/hashBytes.h"
 
 class BaseBuffer;

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "core/containers/BaseArray.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseOperation.h"
 #include "core/threads/BaseThread.h"
 

@@ -4,6 +4,7 @@
 
 #include "core/notifications/NotificationMessage.h"
 #include "core/settings/ConfigurationMessage.h"
+#include "core/text/BaseString.h"
 #include "geography/coordinates/TileGridNotation.h"
 
 namespace notification {

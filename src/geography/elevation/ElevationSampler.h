@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/geometry/BasePolygonT.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseOperationQueue.h"
 #include "geography/elevation/ElevationCache.h"
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/containers/BaseArray.h"
+#include "core/text/BaseString.h"
 #include "core/values/BaseColor.h"
 #include "graphics/layers/LayerGeometry.h"
 #include "vectorengine/data/VEVector.h"

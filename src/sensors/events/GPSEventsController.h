@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/BaseString.h"
 #include "sensors/SensorsModeManager.h"
 #include "sensors/events/FlightValues.h"
 

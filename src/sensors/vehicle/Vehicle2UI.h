@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/BaseString.h"
 #include "sensors/filters/RefreshRateCounter.h"
 #include "sensors/filters/ValueInterpolator.h"
 #include "sensors/vehicle/Vehicle.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/notifications/NotificationMessage.h"
+#include "core/text/BaseString.h"
 #include "vectordata/filters/VDFeatureFilter.h"
 
 namespace notification {

@@ -20,7 +20,7 @@ void FeatureRules::rejectAll() {
 uint32_t FeatureRules::maskOfNamedValues(const char* enumeration) {
     uint32_t mask = 0;
     for (const auto [value, names] : *SmartEnumBase(enumeration).values()->namesByValue)
-        mask |= 1u << static_cast<BaseNumber*>(value)->intValue();
+        mask |= static_cast<uint32_t>(uint64_t{1} << static_cast<BaseNumber*>(value)->intValue());
     return mask & ~1u;  // 0 is "Unknown"
 }
 

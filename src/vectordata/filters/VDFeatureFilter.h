@@ -20,13 +20,15 @@ public:
     void require(std::initializer_list<BaseString*> fieldNames, Test test) {
         add(fieldNames, [test](ProtobufMessage* message) { return test(*static_cast<Message*>(message)); });
     }
-    /// Requires a "type" whose bit is set. A mask with all types that have a name lets the others pass too.
+    /// Requires a "type" whose bit is set. A mask with all types that have a name lets the others pass too, and one has
+    /// no say about types above 31.
     template <class Message>
     void requireTypeIn(uint32_t mask) {
         const uint32_t known = maskOfNamedValues(declarationOf(decltype(Message::type)()).text), shown = mask & known;
         if (shown == known) return;
         require<Message>({"type"_S}, [shown](const Message& message) {
-            return (shown >> (static_cast<uint32_t>(message.type) & 31) & 1) != 0;
+            const auto type = static_cast<uint32_t>(message.type);
+            return type > 31 || (shown >> type & 1) != 0;
         });
     }
     void rejectAll();

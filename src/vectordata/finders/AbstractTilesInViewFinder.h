@@ -4,6 +4,7 @@
 
 #include "core/containers/BaseSet.h"
 #include "core/geometry/CartesianGeoPointT.h"
+#include "core/text/BaseString.h"
 #include "geography/tiles/TileAbstract.h"
 
 namespace notification {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/BaseString.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 

@@ -4,6 +4,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/objects/WeakRefObject.h"
+#include "core/text/BaseString.h"
 
 namespace notification {
 /// New tiles: an array of their ids under "id", and the loader that shows them under "source".

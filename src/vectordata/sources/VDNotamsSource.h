@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"

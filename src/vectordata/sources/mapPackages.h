@@ -5,6 +5,7 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/BaseGeoRect.h"
 #include "core/geometry/BaseRects.h"
+#include "core/text/BaseString.h"
 
 namespace mapPackageKey {
 inline constexpr BaseString* name = "human_readable_name"_S;

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "core/sql/SQLWrapper.h"
+#include "core/text/BaseString.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
 
 /// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/containers/BaseDictionary.h"
+#include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/tileclient/areaShapes.h"
 

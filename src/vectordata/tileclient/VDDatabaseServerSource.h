@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "core/geometry/BaseGeoPoint.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"

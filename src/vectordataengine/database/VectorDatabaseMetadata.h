@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/sql/SQLWrapper.h"
+#include "core/text/BaseString.h"
 
 /// What the metadata tell of a table.
 namespace metadataKey {

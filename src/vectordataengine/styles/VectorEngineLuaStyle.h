@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "core/containers/BaseCache.h"
+#include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
 #include "vectordataengine/styles/StyleList.h"
 

@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <vector>
 
+#include "core/text/BaseString.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 
 namespace setting {

@@ -49,7 +49,7 @@ public:
     /// style has changed; if not, it lacks the textures that the surfaces of the last result used.
     BaseDictionary* getNewDataIfThereAreAny();
 
-    // The loaders
+    // The loaders, which remote callers know as sources
 
     /// A loader that can't open its source is left out.
     void addSource(VectorLoaderAbstract* loader, bool activate = true);

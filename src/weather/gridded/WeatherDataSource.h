@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "weather/gridded/GridDefinition.h"
 #include "weather/gridded/GridTileCache.h"

@@ -2,6 +2,7 @@
 
 #include "core/formats/BaseDocument.h"
 #include "core/geometry/BaseGeoPoint.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "weather/stations/WeatherObject.h"
 

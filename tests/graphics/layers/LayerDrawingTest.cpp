@@ -108,6 +108,7 @@ TEST_F(LayerDrawing, ACacheIsDrawnAnewOnlyAfterAChangeInIt) {
     EXPECT_EQ(frame().ink(P::Green).box, (Box{70, 60, 120, 70}));
     EXPECT_EQ(inner->drawings, 1);
     EXPECT_EQ(OGLContext::getCurrentContext()->getDraw2D()->cachedDraws(), 1);
+    EXPECT_GT(OGLContext::getCurrentContext()->getDraw2D()->directDraws(), 0) << "the others";
 
     cached->setBackgroundColor(rgba(1, 0, 0, 0.5f));
     const ScenePicture translucent = frame();
