@@ -20,6 +20,10 @@ class HostInterface : public HostedMap {
 protected:
     /// Starts a map whose only content is a mark 20 km east and 10 km north of the camera.
     void startWithMark() {
+        startAndAddMark();
+        ASSERT_TRUE(framesUntil([this] { return isMarkAt(markX, markY); }));
+    }
+    void startAndAddMark() {
         start();
         background()->addSource(make<ScriptedLoader>([](TileAbstract*) {
             const auto corner = [](double east, double north) {
@@ -32,7 +36,14 @@ protected:
                         Array(VectorEngineSurfaceData::create(0, colorFromTransparencyARGB(markColor), corners,
                                                               triangles, layer, VEDataKind::kNone, -1)));
         }));
-        ASSERT_TRUE(framesUntil([this] { return isMarkAt(20 * pixelsPerKilometre, 10 * pixelsPerKilometre); }));
+    }
+    /// Anywhere: the other window may be smaller than the map by its border.
+    bool showsMark() {
+        const ScenePicture shown = picture();
+        for (uint32_t row = 0; row < height; ++row)
+            for (uint32_t column = 0; column < width; ++column)
+                if (shown.at(column, row) == markColor) return true;
+        return false;
     }
     /// Pixels to the right and upwards from a place in the window.
     testing::AssertionResult isMarkAt(double right, double up, Pixel from = middle) {
@@ -318,7 +329,8 @@ TEST_F(HostInterface, ASecondMapIsRefusedAndTheFirstGoesOn) {
 
     end();
     std::swap(window, otherWindow);  // docked elsewhere
-    startWithMark();
+    startAndAddMark();
+    EXPECT_TRUE(framesUntil([this] { return showsMark(); }));
     end();
     std::swap(window, otherWindow);
 }

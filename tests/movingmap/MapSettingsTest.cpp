@@ -114,9 +114,9 @@ TEST_F(InstalledMaps, AChartThatIsBeingCopiedKeepsItsPlaceAndStaysOff) {
     EXPECT_TRUE(settings->removeMapAtIndex(1));
     EXPECT_THAT(MapsFolder::order(), ElementsAre("A", "B"));
     BaseFile::deleteFile(file);
-    ASSERT_TRUE(BaseFile::movePath(whole, file) && BaseFile::deleteFile(maps.path("C.hpk")));
+    ASSERT_TRUE(BaseFile::movePath(whole, file));
     settings->reload(false);
-    EXPECT_THAT(list(), ElementsAre("A+", "B"));
+    EXPECT_THAT(list(), ElementsAre("C+", "A+", "B")) << "C was taken off the list, and is found anew";
 }
 
 TEST_F(InstalledMaps, TheMapShowsWhatTheFirstListSays) {

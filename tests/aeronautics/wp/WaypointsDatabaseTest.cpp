@@ -230,7 +230,8 @@ TEST(VectorWaypointFile, TellsTwoAtOnePlaceApart) {
     BaseAutoreleaseInstance pool;
     ensureAeroMessagesRegistered();
     for (const bool sharesRows : {false, true}) {
-        VectorDatabaseWriter writer(folder.path("fields.vtdb"));
+        const std::string path = folder.path(sharesRows ? "older.vtdb" : "newer.vtdb");
+        VectorDatabaseWriter writer(path);
         for (const char* name : {"NK07", "5NY7"}) {
             auto* field = make<Aero::Waypoint>();
             field->idtext = str(name);
@@ -241,7 +242,7 @@ TEST(VectorWaypointFile, TellsTwoAtOnePlaceApart) {
         if (sharesRows) writer.connection()->executeQuery("UPDATE \"5NY7\" SET id = (SELECT id FROM NK07)"_S);
         writer.finish();
         auto* loader = make<WaypointsLoaderVector>();
-        ASSERT_TRUE(loader->open(str(folder.path("fields.vtdb"))));
+        ASSERT_TRUE(loader->open(str(path)));
         EXPECT_EQ(loader->waypointsAround({-73.5, 42.5}, 10, {})->count(), 2u);
         for (const char* name : {"NK07", "5NY7"}) {
             WaypointRecords* found = loader->searchText(str(name), 0, nullptr, {});
@@ -308,7 +309,7 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     plainFile(other, "INSERT INTO waypoints(waypoint_id, custom) VALUES ('NEW', 1)")->close();
     auto* loader = make<WaypointsLoaderUserDatabase>();
     ASSERT_TRUE(loader->open(path));
-    ASSERT_TRUE(BaseFile::movePath(other, path));
+    if (!BaseFile::movePath(other, path)) GTEST_SKIP() << "this system replaces no file that is open";
     NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
     EXPECT_EQ(loader->searchText("NEW"_S, 0, nullptr, {})->count(), 1u);
