@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr double shortestPause = 1, longestPause = 60;  // seconds
+constexpr double shortestPause = 1, longestPause = 15;  // seconds; a disk may have room for a moment only
 
 bool replaceFile(BaseString* path, BaseBuffer* text) {
     // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
@@ -30,10 +30,6 @@ RouteFileWriter* RouteFileWriter::shared() { return sharedInstance<RouteFileWrit
 // What has to be done
 
 void RouteFileWriter::write(BaseString* path, BaseBuffer* text, std::function<void()> written) {
-    change(path, text, std::move(written));
-}
-
-void RouteFileWriter::change(BaseString* path, BaseBuffer* text, std::function<void()> written) {
     {
         const std::lock_guard lock(mutex_);
         for (auto& [_, other] : changes_)

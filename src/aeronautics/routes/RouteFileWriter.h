@@ -11,7 +11,7 @@
 /// Brings saved routes to the disk, and knows what still has to go there.
 ///
 /// The disk writer's thread does the work, so nobody waits but who calls `finish`. What a disk that is full or away
-/// refuses is tried again until it succeeds: after a second at first, later once a minute. Any thread may call.
+/// refuses is tried again until it succeeds: after a second at first, later every 15 s. Any thread may call.
 class RouteFileWriter final : public Object<"RouteFileWriter"> {
 public:
     static RouteFileWriter* shared();
@@ -19,7 +19,7 @@ public:
     /// Replaces what still waits for that file. `written` is called on the writer's thread when the file is on the
     /// disk.
     void write(BaseString* path, BaseBuffer* text, std::function<void()> written);
-    void remove(BaseString* path) { change(path, nullptr, {}); }
+    void remove(BaseString* path) { write(path, nullptr, {}); }
     /// Removes a file as soon as its successor is there.
     void removeAfter(BaseString* path, BaseString* successor);
     /// Tries all that waits, and returns after that.
@@ -39,7 +39,6 @@ private:
         std::string predecessor;  ///< the path of a file that goes when this one is there, or empty
     };
 
-    void change(BaseString* path, BaseBuffer* text, std::function<void()> written);
     void makeChangesSoon();
     // On the writer's thread. False when the disk refuses a change
     void makeChanges();
