@@ -35,6 +35,7 @@ CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
 constexpr BaseString* additions = R"(
 CREATE INDEX IF NOT EXISTS waypoints_identifier_idx ON waypoints(waypoint_id);
 CREATE INDEX IF NOT EXISTS waypoints_place_idx ON waypoints(waypoint_latitude, waypoint_longitude);
+DROP TABLE IF EXISTS waypoint_identities;
 CREATE TABLE waypoint_identities (waypoint INTEGER PRIMARY KEY, identity TEXT UNIQUE);
 INSERT INTO waypoint_identities SELECT id, hex(randomblob(8)) FROM waypoints;
 CREATE TRIGGER waypoint_made AFTER INSERT ON waypoints
@@ -44,6 +45,12 @@ CREATE TRIGGER waypoint_deleted AFTER DELETE ON waypoints
     BEGIN DELETE FROM waypoint_identities WHERE waypoint=OLD.id; END;
 CREATE TRIGGER waypoint_renumbered AFTER UPDATE OF id ON waypoints
     BEGIN UPDATE waypoint_identities SET waypoint=NEW.id WHERE waypoint=OLD.id; END;)"_S;
+
+/// Not where the host has made the table anew: the triggers go with it.
+bool keepsIdentities(SQLWrapper* file) {
+    bool isThere = false;
+    return file->executeQuery("SELECT count(*) FROM sqlite_master WHERE name='waypoint_made';"_S, &isThere) && isThere;
+}
 
 /// Ids from here on are the user's: no other file has them.
 constexpr int64_t firstUserId = 2000000000;
@@ -86,8 +93,7 @@ bool Loader::open(BaseString* path) {
 }
 
 void Loader::use(SQLWrapper* file) {
-    if (!file->hasColumn("waypoint_identities"_S, "identity"_S))
-        inTransaction(file, [=] { return file->executeQuery(additions); });
+    if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
     const uint64_t identity = platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
     const bool isAnother = !database() || identity != fileIdentity_;
     if (isAnother) moveIdsOfUserRows(file);  // later the host knows the rows by their ids

@@ -220,7 +220,10 @@ TEST_F(RouteWaypoints, TheDepartureClearsTheTerrainOfTheFirstLegOnceThatIsKnown)
     route->recomputeGraph();
     EXPECT_EQ(route->getLegAtIndex(0)->getElevationVector(), withoutTerrain);
     const Island island;
-    EXPECT_TRUE(runsUntil([&] { return route->getLegAtIndex(0)->getElevationVector()->isFullyLoaded(); }));
+    EXPECT_TRUE(runsUntil([&] {
+        ElevationVector* profile = route->getLegAtIndex(0)->getElevationVector();
+        return profile != withoutTerrain && profile->isFullyLoaded();  // a busy sampler leaves the old one for a moment
+    }));
     route->recomputeGraph();
     EXPECT_EQ(route->getFirstWaypoint()->getPlannedAltitudeAfter(), 1000);
     route->getFirstWaypoint()->setPlannedAltitudeAfter(800);
