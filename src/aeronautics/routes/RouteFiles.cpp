@@ -1,5 +1,6 @@
 // The files of a route: where they are, and how each kind is read and written.
 #include <algorithm>
+#include <random>
 
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteFileWriter.h"
@@ -9,6 +10,7 @@
 #include "core/formats/PropertyListParser.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
+#include "core/io/isMissing.h"
 #include "core/logging/log.h"
 #include "core/objects/Description.h"
 #include "core/text/Format.h"
@@ -62,7 +64,10 @@ BaseString* Route::fileNameFor(BaseString* name) {
 }
 
 BaseString* Route::pathForName(BaseString* name) {
-    BaseString *fileName = fileNameFor(name), *path = BaseFile::uniquePath(routesFolderPath(), fileName, "rte"_S);
+    BaseString* fileName = fileNameFor(name);
+    // Without the folder, nobody can tell which names are taken there, but a random one won't be.
+    if (isMissing(routesFolderPath())) fileName = formatted("%S %u", fileName, std::random_device{}());
+    BaseString* path = BaseFile::uniquePath(routesFolderPath(), fileName, "rte"_S);
     for (uint32_t number = 1; RouteFileWriter::shared()->isWaiting(path); ++number)
         path = BaseFile::uniquePath(routesFolderPath(), formatted("%S %u", fileName, number), "rte"_S);
     return path;

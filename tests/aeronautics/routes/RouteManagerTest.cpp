@@ -378,6 +378,7 @@ TEST_F(RouteInUse, IsSavedAsSoonAsTheDiskTakesIt) {
         std::filesystem::rename(there, away);
         route->addWaypointDictionary(PlannedPoint{atSea(10'000 * route->getWaypointCount())}.dictionary());
         EXPECT_FALSE(route->save());
+        EXPECT_NE(Route::pathForName("Trip"_S)->view(), route->filePath()->view()) << "nobody knows what is there";
         BaseEventLoop::sharedInstance()->drain();
         std::filesystem::rename(away, there);
     };
