@@ -315,6 +315,9 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
     EXPECT_EQ(groupWithoutNetwork("ada"_S), "7-club") << "hidden, not deleted";
     settings->removeValue("cloudUserNames"_S);
     start();
+    answer(login, R"({"result": "nok", "error": "wrong password"})");
+    EXPECT_FALSE(logIn());
+    EXPECT_EQ(groupFolder(), "none");
     EXPECT_EQ(groupWithoutNetwork("ada"_S), "7-club") << "the settings are those of an earlier version";
 
     for (const std::string& slow : {login, exchange, session}) {

@@ -103,10 +103,10 @@ void OrbelkCloudController::closeSession() {
 void OrbelkCloudController::renewSession() {
     BaseAutoreleaseInstance pool;
     closeSession();
+    hideForeignGroups();
     if (BaseString* user = userName(); !areStoredGroupsOf(user) && !user->isEmpty())
         for (BaseString* key : {ownerOfGroups, "userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S})
             settings()->removeValue(key);
-    recallGroups();
     getCloudSession();
 }
 

@@ -93,7 +93,9 @@ private:
     BaseString* userName();
     bool areStoredGroupsOf(BaseString* user);
     void beginSession(Session* session, BaseDictionary* reply);
+    /// Prepares the groups, then compares them with their packages, or says that this device has left them.
     void followSwitch(bool save);
+    /// Gives the session's groups their folders, or none while the cloud is switched off.
     void prepareGroups(bool save);
     /// False once its user has logged out, though another may be logged in.
     bool isOfUser(OrbelkCloudDataPackage* package);
