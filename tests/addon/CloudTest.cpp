@@ -293,7 +293,8 @@ TEST_F(Cloud, APilotKeepsTheGroupsWithoutAnAnswerByWhicheverName) {
 
 /// The back end sends no tokens, and all pilots have their club's address.
 TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
-    const std::string login = "/WS/auth/login", exchange = "/WS/exchange", session = "/cloud/getCloudSession";
+    const std::string login = "/WS/auth/login", logout = "/WS/auth/logout", exchange = "/WS/exchange",
+                      session = "/cloud/getCloudSession";
     const auto knowOnly = [&](const std::string& name, const std::string& userId) {
         for (const std::string& path : {login, exchange})
             answer(path, R"({"result": "ok", "sessionid": "secret-)" + name + R"(", "username": ")" + name +
@@ -320,7 +321,8 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
     EXPECT_EQ(groupFolder(), "none");
     EXPECT_EQ(groupWithoutNetwork("ada"_S), "7-club") << "the settings are those of an earlier version";
 
-    for (const std::string& slow : {login, exchange, session}) {
+    // Ada gives up while a server is slow, and Bob gets the tablet.
+    for (const std::string& slow : {login, exchange, session, logout}) {
         knowOnly("ada", "7");
         setSlow(slow, true);
         const std::size_t before = requests(slow).size();
@@ -328,7 +330,8 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
         std::thread adas([&] {
             const BaseAutoreleaseInstance pool;
             if (slow == exchange) services->setAccessToken("secret-ada"_S, "exchange"_S);
-            EXPECT_FALSE(slow == exchange ? services->login() : logIn()) << "she has given up, and Bob has the tablet";
+            EXPECT_EQ(slow == exchange ? services->login() : logIn(), slow == logout) << slow;
+            if (slow == logout) services->logout();
             isOver = true;
         });
         ASSERT_TRUE(eventually([&] { return requests(slow).size() > before; }));
@@ -338,7 +341,8 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
         EXPECT_FALSE(isOver) << "Bob has waited for Ada's answer";
         endWaiting();
         adas.join();
-        EXPECT_STREQ(services->getUserName()->utf8(), "bob");
+        EXPECT_STREQ(orEmpty(services->getUserName())->utf8(), "bob") << slow;
+        EXPECT_EQ(services->getState(), State::LoggedIn);
         EXPECT_THAT(requests(session).back(), HasSubstr(R"("login":"bob")"));
         EXPECT_EQ(groupFolder(), "8-club");
     }
@@ -350,8 +354,7 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
     EXPECT_TRUE(logIn("ada"_S));
     EXPECT_EQ(groupFolder(), "none");
 
-    answer("/WS/auth/logout", "");
-    answer(exchange, "");
+    for (const std::string& path : {logout, exchange}) answer(path, "");
     EXPECT_FALSE(services->logout());
     const std::size_t logins = requests(login).size();
     services->setAccessToken("secret-carl"_S, "exchange"_S);

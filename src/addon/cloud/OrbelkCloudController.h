@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "core/containers/BaseDictionary.h"
 #include "core/io/CloudFoldersManager.h"

@@ -3,6 +3,7 @@
 #include "addon/packages/BaseInstalledAddon.h"
 
 #include <algorithm>
+#include <functional>
 #include <unordered_set>
 
 #include "addon/packages/BaseAddonsManager.h"

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "core/formats/BaseDocument.h"
 #include "core/text/BaseString.h"
 
