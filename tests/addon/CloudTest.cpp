@@ -270,6 +270,7 @@ TEST_F(Cloud, ATokenIsSentForItsOwnUserAlone) {
     services->setToken("secret-of somebody"_S);
     EXPECT_TRUE(logIn());
     services->setToken("secret-bob"_S);
+    EXPECT_EQ(services->getState(), State::LoggedOut) << "the session before was somebody else's";
     EXPECT_TRUE(services->login() && logIn());
     services->setCredentials(nullptr, nullptr);
     EXPECT_TRUE(logIn("bob"_S));
@@ -334,7 +335,7 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
             if (slow == logout) services->logout();
             isOver = true;
         });
-        ASSERT_TRUE(eventually([&] { return requests(slow).size() > before; }));
+        EXPECT_TRUE(eventually([&] { return requests(slow).size() > before; }));
         setSlow(slow, false);
         knowOnly("bob", "8");
         EXPECT_TRUE(logIn("bob"_S));

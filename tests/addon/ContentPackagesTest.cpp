@@ -265,7 +265,7 @@ TEST_F(ContentPackages, CanBeUsedWhileTheCatalogueIsSlow) {
             EXPECT_TRUE(addon->loadCatalogDetailsIfNeeded());
             isOver = true;
         });
-        ASSERT_TRUE(eventually([&] { return !requests(path).empty(); }));
+        EXPECT_TRUE(eventually([&] { return !requests(path).empty(); }));
         for (BaseInstalledAddon* used : {addon, part}) {
             EXPECT_TRUE(used->save());
             used->getDescription();
