@@ -323,7 +323,7 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
     EXPECT_EQ(groupWithoutNetwork("ada"_S), "7-club") << "the settings are those of an earlier version";
 
     // Ada gives up while a server is slow, and Bob gets the tablet.
-    for (const std::string& slow : {login, exchange, session, logout}) {
+    for (const std::string& slow : {login, exchange, logout, session}) {
         knowOnly("ada", "7");
         setSlow(slow, true);
         const std::size_t before = requests(slow).size();
