@@ -193,7 +193,7 @@ BaseString* OrbelkServicesController::baseURL() {
 }
 
 BaseString* OrbelkServicesController::urlOfMethod(BaseString* method) {
-    return formatted("%S/WS/%S", baseURL(), orEmpty(method));
+    return formatted("%S%P%P", baseURL(), "WS", orEmpty(method));
 }
 
 BaseDictionary* OrbelkServicesController::postJSONToMethod(BaseString* method, BaseDictionary* params) {
