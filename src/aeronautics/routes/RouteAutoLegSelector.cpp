@@ -124,7 +124,7 @@ void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageOb
     } else if (name->isEqual(notification::routeChanged)) {
         const bool wasLast = !switchZone_;
         buildSwitchZone();
-        if (wasLast && switchZone_) pickByNextPosition();  // the aircraft may have turned back before the route did
+        if (wasLast && switchZone_) selectLegForPosition();  // the aircraft may have turned back before the route did
     } else {
         zoomBand_ = widestZoomBand;
         route_ = manager->getCurrentRoute();

@@ -548,6 +548,16 @@ TEST_F(ActiveLeg, OfATripThereAndBackIsTheFlownOneWhateverHappensOnTheWay) {
         }
 }
 
+TEST_F(ActiveLeg, ChosenWithTheWaypointThatWasJustAppendedStays) {
+    Route* route = use(store(routeThrough({{atSea(0)}, {atSea(20'000)}}), "Trip.rte"));
+    flyTo(atSea(15'000), false, 50, 90);
+    route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
+    EXPECT_EQ(route->getSelectedLeg(), 1);
+    route->setSelectedLeg(2, true);
+    flyTo(atSea(15'100), false, 50, 90);
+    EXPECT_EQ(route->getSelectedLeg(), 2) << "the pilot is about to turn back";
+}
+
 TEST_F(ActiveLeg, LeadsToTheSamePlaceWhenWaypointsBeforeItMerge) {
     for (const auto& [dragged, onto, left] : {std::tuple{1, 2, "A B D"}, {1, 0, "A C D"}}) {
         Route* route = use(store(threeLegs(), "Trip.rte"));
