@@ -16,7 +16,9 @@
 
 namespace {
 
+// Metres
 constexpr double farFromDeparture = 3 * metresPerNauticalMile;
+constexpr double tellingWay = 2000;  ///< so long that its direction is that of the flight
 
 /// A fan that begins a little before the waypoint and opens along the next leg. On the inside of a turn it reaches out
 /// from the waypoint itself, so that an aircraft which cuts the corner is caught.
@@ -214,12 +216,23 @@ void RouteAutoLegSelector::aircraftDidMove(const Aircraft& aircraft) {
         isOver_ = true;
         isChosen_ = mustLeaveZone_ = false;
     }
-    if (!isChosen_) followFlight(wasLost);
+    if (isChosen_)
+        followChoice();
+    else
+        followFlight(wasLost);
     if (!isInSwitchZone())
         mustLeaveZone_ = false;
     else if (!mustLeaveZone_ && route_->getSelectedLeg() >= 0)
         pick(route_->getSelectedLeg() + 1);
     requestAutoZoom();
+}
+
+/// It holds until the aircraft comes to the waypoint from afar.
+void RouteAutoLegSelector::followChoice() {
+    if (!isNearWaypoint())
+        pickedAt_ = aircraft_.position;
+    else if (pickedAt_.isValid())
+        isChosen_ = false;
 }
 
 void RouteAutoLegSelector::followFlight(bool wasLost) {
@@ -240,12 +253,15 @@ bool RouteAutoLegSelector::hasDeparted() const {
            isBehind(route_->getWaypointsPolygon()->pointAt(0), aircraft_.position, aircraft_.courseOfFlight());
 }
 
+bool RouteAutoLegSelector::isNearWaypoint() const {
+    const int32_t active = route_->getSelectedLeg();
+    return active >= 0 && active < route_->getLegCount() && distanceTo(active) < tellingWay;
+}
+
 void RouteAutoLegSelector::confirmPick() {
-    constexpr double tellingWay = 2000;  // metres
     const BaseGeoPoint position = aircraft_.position;
     const int32_t active = route_->getSelectedLeg();
-    // Who turns before a waypoint may miss its zone.
-    if (active >= 0 && active < route_->getLegCount() && distanceTo(active) < tellingWay) pickedAt_ = position;
+    if (isNearWaypoint()) pickedAt_ = position;  // who turns beside it may miss its zone
     if (!pickedAt_.isValid() || ellipsoidDistance(pickedAt_, position) < tellingWay) return;
     const double course = initialCourse(pickedAt_, position);
     const std::vector<int32_t> legs = legsAhead(route_->getWaypointsPolygon()->points(), position, course);

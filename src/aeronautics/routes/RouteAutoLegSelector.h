@@ -45,9 +45,11 @@ private:
     };
 
     void aircraftDidMove(const Aircraft& aircraft);
+    void followChoice();
     void followFlight(bool wasLost);
     bool hasDeparted() const;
     bool isAtEnd() const;
+    bool isNearWaypoint() const;  ///< the active one, unless it is the last
     double distanceTo(int32_t waypoint) const;
 
     void pickByNextPosition();
@@ -68,8 +70,8 @@ private:
     bool isSimulated_ = false;          ///< the aircraft of the last position
     bool isOver_ = false;               ///< it has come to rest at the end of the route, and may fly it again
     int32_t pickedLeg_ = -1;            ///< by the selector itself
-    BaseGeoPoint pickedAt_;             ///< as long as another leg may turn out to be the right one
-    bool isChosen_ = false;             ///< by the user, in flight: only the aircraft's way past that waypoint ends it
+    BaseGeoPoint pickedAt_;             ///< as long as the way from there may show another leg
+    bool isChosen_ = false;             ///< by the user, in flight: only the aircraft's way to that waypoint ends it
     bool mustLeaveZone_ = false;        ///< it was chosen from within its zone, to fly there again
     double zoomBand_ = widestZoomBand;  ///< nautical miles from the destination at which the map last zoomed in
     bool isEnabled_ = true;

@@ -51,10 +51,12 @@ struct Fix {
     int leg;  ///< that is flown
 };
 
-/// From the stand to the turning point and back to the stand, with a fix every 600 m.
+/// From the stand to the turning point, which is passed a kilometre beside it, and back to the stand, with a fix every
+/// 600 m.
 std::vector<Fix> thereAndBack(const BaseGeoPoint& stand, const BaseGeoPoint& turn) {
+    const BaseGeoPoint besideIt = moved(turn, 1000, initialCourse(turn, stand) + 90);
     std::vector<Fix> flight{{stand, 0, 0, 1}};
-    for (const auto& [target, leg] : {std::pair(turn, 1), {stand, 2}})
+    for (const auto& [target, leg] : {std::pair(besideIt, 1), {stand, 2}})
         for (BaseGeoPoint here = flight.back().position; ellipsoidDistance(here, target) > 600;) {
             const double course = initialCourse(here, target);
             here = moved(here, 600, course);
@@ -504,7 +506,7 @@ TEST_F(ActiveLeg, OfARoundTripLeadsHomeUntilThatIsReached) {
 }
 
 TEST_F(ActiveLeg, OfATripThereAndBackIsTheFlownOneWhateverHappensOnTheWay) {
-    enum Disturbance { None, Edit, LostPosition, Sleep, Restart, Simulation, LateStart, ReturnAppended };
+    enum Disturbance { None, Choice, Edit, LostPosition, Sleep, Restart, Simulation, LateStart, ReturnAppended };
     std::mt19937 random(1);
     const auto any = [&](std::size_t low, std::size_t high) { return low + random() % (high - low); };
     SteppedClock clock;
@@ -524,24 +526,26 @@ TEST_F(ActiveLeg, OfATripThereAndBackIsTheFlownOneWhateverHappensOnTheWay) {
         for (std::size_t i = 0; i < 2 * flight.size(); ++i) {  // it is flown twice
             BaseAutoreleaseInstance untilTheNext;
             const Fix& fix = flight[i % flight.size()];
-            const bool isDisturbed = disturbance != None && i >= from && i < to;
+            const bool isDisturbed = disturbance > Choice && i >= from && i < to;
             clock.advance(12);
             if (disturbance == Edit && (i == from || i == to)) manager()->setEditMode(i == from, false);
             if (disturbance == Restart && i == to) folder.endManager();
             Route* route = manager()->getCurrentRoute();
             if (disturbance == ReturnAppended && i == to) route->addWaypointDictionary(end.dictionary());
+            if (disturbance == Choice && i == 2)
+                for (const int leg : {2, 1}) route->setSelectedLeg(leg, true);
             if (isDisturbed && disturbance == LostPosition) flyTo({});
             if (isDisturbed && disturbance == Simulation) flyTo(flight[i * 5 % flight.size()].position, true, 50, 0);
             if (isDisturbed) continue;
             flyTo(fix.position, false, fix.speed, fix.course);
-            const bool isOnLeg = fix.speed > 0 && ellipsoidDistance(fix.position, turn) > 3000;
+            const bool isOnLeg = fix.speed > 0 && ellipsoidDistance(fix.position, turn) > 5000;
             if (!isOnLeg) continue;
             ASSERT_EQ(route->getSelectedLeg(), std::min(fix.leg, route->getLegCount()))
                 << i << " of " << flight.size() << ", disturbed from " << from << " to " << to;
         }
     };
     for (const Disturbance disturbance :
-         {None, Edit, LostPosition, Sleep, Restart, Simulation, LateStart, ReturnAppended})
+         {None, Choice, Edit, LostPosition, Sleep, Restart, Simulation, LateStart, ReturnAppended})
         for (int trip = 0; trip < 4 && !HasFailure(); ++trip) {
             SCOPED_TRACE(testing::Message() << "disturbance " << disturbance << ", trip " << trip);
             fly(disturbance);
