@@ -24,8 +24,8 @@ void hearTaps(void (*tapped)(double latitude, double longitude, const char* thin
 
 /* Once, between mtCreate and mtInit. */
 void startReceiver(void);
-/* On any thread: metres, and metres a second. */
-void receiveFix(double latitude, double longitude, double altitude, double speed);
+/* On any thread: in degrees, metres and metres a second, with the course over ground. */
+void receiveFix(double latitude, double longitude, double altitude, double speed, double course);
 
 #ifdef __cplusplus
 }

@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 struct Fix {
-    double latitude = NAN, longitude = NAN, altitude = NAN, speed = NAN;
+    double latitude = NAN, longitude = NAN, altitude = NAN, speed = NAN, course = NAN;
 };
 
 class MyReceiver final : public Object<"MyReceiver", SensorAdapter> {
@@ -55,8 +55,10 @@ private:
         vehicle->setValue(vehicleKey::longitude, fix_.longitude);
         vehicle->setValue(vehicleKey::altitude, fix_.altitude);
         vehicle->setValue(vehicleKey::groundSpeed, fix_.speed);
+        vehicle->setValue(vehicleKey::course, fix_.course);  // tells the way home from the way out
         vehicle->setValue(vehicleKey::horizontalAccuracy, 5);  // the flight log takes no position worse than 50 m
-        vehicle->addChanges(vehicleChange::Location | vehicleChange::Altitude | vehicleChange::Speed);
+        vehicle->addChanges(vehicleChange::Location | vehicleChange::Altitude | vehicleChange::Speed |
+                            vehicleChange::Course);
     }
 
     Fix fix_;
@@ -73,7 +75,7 @@ void startReceiver() {
     sharedInstanceHolder<SensorsModeManager>().setInstance(make<SensorsModeManager>(Array(receiver)));
 }
 
-void receiveFix(double latitude, double longitude, double altitude, double speed) {
+void receiveFix(double latitude, double longitude, double altitude, double speed, double course) {
     const BaseAutoreleaseInstance pool;
-    receiver->hear({latitude, longitude, altitude, speed});
+    receiver->hear({latitude, longitude, altitude, speed, course});
 }

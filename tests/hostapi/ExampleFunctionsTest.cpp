@@ -62,7 +62,7 @@ TEST(ExampleReceiver, TakesItsFixBackWhenItFallsSilent) {
         return eventually([=] { return condition(Vehicle::shared()->getAltitude()); });
     };
     for (const double altitude : {1500, 1600}) {
-        receiveFix(47, 8, altitude, 50);
+        receiveFix(47, 8, altitude, 50, 270);
         EXPECT_TRUE(altitudeIs([=](double now) { return now == altitude; }));
         EXPECT_TRUE(altitudeIs([](double now) { return std::isnan(now); })) << "after three seconds of silence";
     }

@@ -57,7 +57,9 @@ public:
     /// Added to the time en route, also to a manual one.
     void setExtraTime(double seconds) { extraTime_ = seconds; }
     double getExtraTime() const { return extraTime_; }
-    void setCorridorWidth(double width) { values_.corridorWidth = width; }
+    /// Takes the corridor, and the altitude, airspeed and temperature that were chosen for the leg before. All else was
+    /// meant for that leg alone.
+    void continueFrom(const RouteLeg& before);
     /// East and north, pointing to where the wind comes from. With null or NaN the origin's weather model counts.
     void setWindVector(const BasePointT<double>* vector);
     /// In place of a wind vector: this wind blows against the course, whatever that is.

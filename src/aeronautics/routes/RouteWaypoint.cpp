@@ -183,7 +183,7 @@ void RouteWaypoint::rebuildIncomingLeg() {
         if (model && incomingLeg_->loadFromDictionary(model->saveToDictionary()))
             incomingLeg_->computeValues();
         else if (before)
-            incomingLeg_->setCorridorWidth(before->getCorridorWidth());
+            incomingLeg_->continueFrom(*before);
     } else {
         incomingLeg_ = nullptr;
         if (std::isnan(plannedAltitude_)) setPlannedAltitude(elevation_ + groundClearance);

@@ -72,7 +72,7 @@ public:
     RouteWaypoint* getNextWaypoint() const { return retainAutorelease(next_.get()); }
     RouteLeg* getIncomingLeg() const { return retainAutorelease(incomingLeg_.get()); }  ///< null for the first
     void setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, Route* route);
-    /// The new leg has the values of the old one, else of the leg that it splits, else the corridor of the leg before.
+    /// The new leg has the values of the old one, else of the leg that it splits, else continues the leg before.
     void rebuildIncomingLeg();
 
     bool isEqualTyped(BaseObject* other) override;

@@ -449,16 +449,20 @@ TEST_F(RouteLegs, BothHalvesOfASplitLegKeepWhatTheUserTyped) {
     }
 }
 
-TEST_F(RouteLegs, AnAppendedOneTakesOnlyTheCorridorOfTheLastOne) {
+TEST_F(RouteLegs, AnAppendedOneTakesWhatWasPlannedForMoreThanTheLastOne) {
     Route* route = storedRoute("{}", Array(storedWaypoint("A"_S, atSea(0)),
                                            storedWaypoint("B"_S, atSea(10'000),
                                                           "{wp_leg_values: {leg_cor_width: 900, leg_man_gs: 40, "
                                                           "leg_man_msa: 700, leg_man_msa_valid: 1, leg_burned_fuel: 9, "
-                                                          "leg_man_eta: 60, leg_man_oat: 300}}")));
+                                                          "leg_man_eta: 60, leg_man_oat: 300, leg_man_alt: 1500, "
+                                                          "leg_man_tas: 55}}")));
     route->addWaypointDictionary(storedWaypoint("C"_S, atSea(20'000)));
     BaseDictionary* leg = route->getLegAtIndex(1)->saveToDictionary();
-    EXPECT_EQ(leg->intForKey("leg_cor_width"_S), 900);
-    for (BaseString* key : {"leg_man_gs"_S, "leg_man_msa"_S, "leg_burned_fuel"_S, "leg_man_eta"_S, "leg_man_oat"_S})
+    for (const auto& [key, value] :
+         {std::pair("leg_cor_width"_S, 900), {"leg_man_alt"_S, 1500}, {"leg_man_tas"_S, 55}, {"leg_man_oat"_S, 300}})
+        EXPECT_EQ(leg->intForKey(key), value) << key->utf8();
+    EXPECT_EQ(leg->doubleForKey("leg_ete"_S), leg->doubleForKey("leg_dist"_S) / 55);
+    for (BaseString* key : {"leg_man_gs"_S, "leg_man_msa"_S, "leg_burned_fuel"_S, "leg_man_eta"_S})
         EXPECT_FALSE(leg->containsKey(key)) << key->utf8();
 }
 
