@@ -291,8 +291,9 @@ RequestError BaseCurlHttpRequest::run(const Job& job) {
         RequestError& error;
         ~End() {
             const RequestState state = endState(error);
-            if (request.state_.exchange(state) == state) return;
-            runLoggingExceptions("The end of a request", [&] { request.announceState(state); });
+            const RequestState before = request.state_.exchange(state);
+            if (before == state) return;
+            runLoggingExceptions("The end of a request", [&] { request.announceState(before, state); });
         }
     } end{*this, error};
 
@@ -380,7 +381,7 @@ bool BaseCurlHttpRequest::begin() {
     RequestState before = state_;
     while (!isBusy(before)) {
         if (!state_.compare_exchange_weak(before, RequestStateStarting)) continue;
-        announceState(RequestStateStarting);
+        announceState(before, RequestStateStarting);
         return true;
     }
     return false;
@@ -388,7 +389,7 @@ bool BaseCurlHttpRequest::begin() {
 
 bool BaseCurlHttpRequest::changeState(RequestState from, RequestState to) {
     if (!state_.compare_exchange_strong(from, to)) return false;
-    announceState(to);
+    announceState(from, to);
     return true;
 }
 
@@ -402,12 +403,15 @@ void BaseCurlHttpRequest::signalStop() {
     BaseThread::signalStop();
 }
 
-void BaseCurlHttpRequest::announceState(RequestState state) {
+void BaseCurlHttpRequest::announceState(RequestState before, RequestState now) {
     BaseAutoreleaseInstance pool;
-    const bool hasStarted = state == RequestStateStarting || state == RequestStateRunning;
-    NotificationCenter::notifyOnMainThread(hasStarted ? notification::transferStarted : notification::transferFinished,
-                                           nullptr, this);
-    tellDelegate("REQUEST_STATE_DID_CHANGE"_S, Dict("REQUEST_STATE"_S, state));
+    const auto isGoing = [](RequestState state) {
+        return state == RequestStateStarting || state == RequestStateRunning;
+    };
+    if (isGoing(now) != isGoing(before))
+        NotificationCenter::notifyOnMainThread(
+            isGoing(now) ? notification::transferStarted : notification::transferFinished, nullptr, this);
+    tellDelegate("REQUEST_STATE_DID_CHANGE"_S, Dict("REQUEST_STATE"_S, now));
 }
 
 // The delegate hears on the main thread, after the transfer has gone on

@@ -103,7 +103,7 @@ private:
     bool waitBeforeRetry(double seconds);
 
     bool changeState(RequestState from, RequestState to);
-    void announceState(RequestState state);
+    void announceState(RequestState before, RequestState now);
     void tellDelegate(BaseString* name, BaseDictionary* data);
     void passToDelegate(NotificationMessage& message);
 
