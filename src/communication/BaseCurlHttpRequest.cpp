@@ -154,8 +154,20 @@ bool BaseCurlHttpRequest::take(const char* bytes, size_t length) {
     long status = 0;
     curl_easy_getinfo(threadHandle(), CURLINFO_RESPONSE_CODE, &status);
     if (!isSuccess(static_cast<int32_t>(status))) return true;
+    if (beginning_) {
+        constexpr std::size_t longestPage = 1 << 20;
+        if (beginning_->length() + length <= longestPage) return beginning_->writeIO(bytes, length);
+        const Retained<BaseMutableBuffer> beginning = std::exchange(beginning_, nullptr);
+        if (!writeToFile(beginning->bytes(), beginning->length())) return false;
+    }
+    return writeToFile(bytes, length);
+}
+
+bool BaseCurlHttpRequest::writeToFile(const void* bytes, size_t length) {
     if (!file_) refusal_ = openFile();
-    return file_ && file_->writeIO(bytes, length);
+    if (!file_) return false;
+    if (!file_->writeIO(bytes, length)) refusal_ = RequestErrorNoOutput;
+    return refusal_ == RequestErrorNone;
 }
 
 RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
@@ -207,6 +219,7 @@ RequestError BaseCurlHttpRequest::transfer(const Job& job, int64_t offset) {
     const CURLcode code = curl_easy_perform(handle);
     long status = 0;
     curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+    namesEdition_ = editionOfAnswer(handle) != nullptr;
     curl_easy_reset(handle);
     status_ = static_cast<int32_t>(status);
 
@@ -234,11 +247,23 @@ RequestError BaseCurlHttpRequest::openFile() {
     return file_ ? RequestErrorNone : RequestErrorNoOutput;
 }
 
+/// Captive portals answer everything with a page of their own. That must not cost the part that is there.
+RequestError BaseCurlHttpRequest::takeWhole(BaseBuffer* answer, BaseString* checksum) {
+    const bool isFile = checksum ? BaseMD5::md5HexOfBuffer(answer)->isEqual(checksum) : namesEdition_;
+    if (!isFile) return RequestErrorRange;
+    writeToFile(answer->bytes(), answer->length());
+    return refusal_;
+}
+
 RequestError BaseCurlHttpRequest::transferFile(const Job& job, int64_t offset) {
     path_ = job.path;
     refusal_ = RequestErrorNone;
     RequestError error = transfer(job, offset);
-    if (error == RequestErrorNone && !file_) refusal_ = openFile();  // an empty one
+    const Retained<BaseMutableBuffer> answer = std::exchange(beginning_, nullptr);
+    if (error == RequestErrorNone && answer)
+        refusal_ = takeWhole(answer, job.checksum);
+    else if (error == RequestErrorNone && !file_)
+        refusal_ = openFile();  // an empty one
     if (refusal_ != RequestErrorNone) error = refusal_;
     if (file_ && !file_->commitAtomicWrite() && error == RequestErrorNone) error = RequestErrorTransfer;  // closes it
     file_ = nullptr;
@@ -262,6 +287,7 @@ RequestError BaseCurlHttpRequest::attemptFile(const Job& job) {
         // Perhaps all of it was there already.
         const bool isWhole = job.checksum ? hasChecksum() : error == RequestErrorNone && status_ == partOfFile;
         if (isWhole) return RequestErrorNone;
+        if (error == RequestErrorRange && status_ != partOfFile) beginning_ = makeRetained<BaseMutableBuffer>();
         error = transferFile(job, 0);
     }
     if (error != RequestErrorNone || !job.checksum || hasChecksum()) return error;

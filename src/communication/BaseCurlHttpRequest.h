@@ -48,7 +48,7 @@ public:
     BaseMutableBuffer* postDataWithContentType(BaseString* url, BaseBuffer* body, BaseString* contentType);
     /// Goes on where an earlier try ended, if the server still has that edition. True when the whole file is there,
     /// with the checksum if one is given. A file with another checksum is deleted; what a broken transfer leaves stays
-    /// for the next try, beside it the name of its edition.
+    /// for the next try, beside it the name of its edition, also when a captive portal answers with its own page.
     bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
 
     /// Deletes what a download has left. False when it is still there.
@@ -97,6 +97,8 @@ private:
     RequestError transferFile(const Job& job, int64_t offset);
     RequestError transfer(const Job& job, int64_t offset);
     RequestError openFile();
+    bool writeToFile(const void* bytes, size_t length);
+    RequestError takeWhole(BaseBuffer* answer, BaseString* checksum);
     /// The next bytes of the answer. False when there is no room for them.
     bool take(const char* bytes, size_t length);
     bool isAborted() const { return state_ == RequestStateCancelled || (abortTest_ && abortTest_()); }
@@ -120,6 +122,8 @@ private:
     Retained<BaseString> path_;                ///< of the file that the answer goes to
     Retained<BaseFile> file_;                  ///< open from the answer's first byte on
     Retained<BaseString> edition_;             ///< of the part that is there; null if unknown
+    Retained<BaseMutableBuffer> beginning_;    ///< of an answer that replaces a part, while it may be a foreign page
+    bool namesEdition_ = false;                ///< the answer does
     RequestError refusal_ = RequestErrorNone;  ///< why the file doesn't take the answer
     std::atomic<int32_t> status_ = 0;          ///< of HTTP
     int64_t offset_ = 0;                       ///< where the transfer began

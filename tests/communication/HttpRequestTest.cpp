@@ -8,7 +8,9 @@
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/logging/withoutSecrets.h"
+#include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
+#include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
@@ -151,6 +153,8 @@ TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
         return {.body = fileContent()};
     });
     const TemporaryFolder folder;
+    const auto started = makeRetained<Heard>(notification::transferStarted),
+               ended = makeRetained<Heard>(notification::transferFinished);
     Delegate delegate;
     const auto request = makeRetained<BaseCurlHttpRequest>();
     request->setDelegate(&delegate);
@@ -170,6 +174,11 @@ TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
     EXPECT_EQ(delegate.error, RequestErrorAborted);
     request->setDelegate(nullptr);
     request->stopThread();
+
+    make<BaseCurlHttpRequest>()->sendGetRequest(server.url("/file"));
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(started->all->count(), 3u) << "once for each transfer";
+    EXPECT_EQ(ended->all->count(), 3u);
 }
 
 TEST(HttpRequest, TheLogHoldsNoSecrets) {
@@ -219,6 +228,30 @@ TEST(HttpResuming, OnlyAServerThatSendsAllOrRefusesTheRangeStartsTheFileAnew) {
         EXPECT_EQ(request->downloadToFile(server.url("/file"), path), c.succeeds) << c.body;
         EXPECT_EQ(request->httpStatus(), c.status);
         EXPECT_EQ(textOf(BaseFile::contentsAtPath(path)), c.file);
+    }
+}
+
+TEST(HttpResuming, ThePageOfACaptivePortalCostsNothingOfWhatIsThere) {
+    const std::string content = fileContent();
+    for (const bool hasChecksum : {true, false}) {
+        const HttpServer server([&](const HttpServer::Request& request) -> HttpServer::Response {
+            if (request.count == 2 || request.count == 3) return {.body = "<html>Please log in</html>"};
+            HttpServer::Response response = serveFile(request, content);
+            response.headers += "ETag: \"1\"\r\n";
+            if (request.count == 1) response.sentBytes = 200'000;
+            return response;
+        });
+        BaseString* checksum = hasChecksum ? BaseMD5::md5HexOfBytes(content.data(), content.size()) : nullptr;
+        const TemporaryFolder folder;
+        BaseString* path = str(folder.path("file"));
+        const auto download = [&] {
+            return make<BaseCurlHttpRequest>()->downloadToFile(server.url("/file"), path, checksum);
+        };
+        EXPECT_FALSE(download());
+        EXPECT_FALSE(download());
+        EXPECT_EQ(BaseFile::fileSizeAtPath(path), 200'000);
+        EXPECT_TRUE(download());
+        EXPECT_TRUE(textOf(BaseFile::contentsAtPath(path)) == content);
     }
 }
 
