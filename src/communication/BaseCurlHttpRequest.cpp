@@ -62,6 +62,7 @@ HeaderList headerList(BaseDictionary* headers) {
 bool isSuccess(int32_t status) { return status >= 200 && status <= 299; }
 bool isOverload(int32_t status) { return status == 502 || status == 504; }
 
+/// The status is 0 without an answer.
 RequestError errorOf(CURLcode code, int32_t status) {
     switch (code) {
         case CURLE_OK:
@@ -71,6 +72,11 @@ RequestError errorOf(CURLcode code, int32_t status) {
         case CURLE_COULDNT_CONNECT:
         case CURLE_SSL_CONNECT_ERROR:
             return RequestErrorConnection;
+        case CURLE_OPERATION_TIMEDOUT:
+        case CURLE_GOT_NOTHING:
+        case CURLE_SEND_ERROR:
+        case CURLE_RECV_ERROR:
+            return status == 0 ? RequestErrorConnection : RequestErrorTransfer;
         case CURLE_ABORTED_BY_CALLBACK:
             return RequestErrorAborted;
         case CURLE_RANGE_ERROR:
@@ -317,6 +323,9 @@ RequestError BaseCurlHttpRequest::run(const Job& job) {
         RequestError& error;
         ~End() {
             const RequestState state = endState(error);
+            runLoggingExceptions("The end of a request", [&] {
+                if (request.deletesPart_.exchange(false)) deletePart(request.item_->localPath);
+            });
             const RequestState before = request.state_.exchange(state);
             if (before == state) return;
             runLoggingExceptions("The end of a request", [&] { request.announceState(before, state); });
@@ -379,7 +388,6 @@ void BaseCurlHttpRequest::startDownload(RequestedItem* item) {
     if (!item || !isIdle()) return;
     if (isStarted()) stopThread();  // of the last download, which has ended
     item_ = item;
-    item->request = this;
     if (!begin()) return;
     if (item->body) headers_->setObjectForKey(item->contentType, "Content-Type"_S);
     startThread();
@@ -407,6 +415,7 @@ bool BaseCurlHttpRequest::begin() {
     RequestState before = state_;
     while (!isBusy(before)) {
         if (!state_.compare_exchange_weak(before, RequestStateStarting)) continue;
+        deletesPart_ = false;
         announceState(before, RequestStateStarting);
         return true;
     }
@@ -419,7 +428,8 @@ bool BaseCurlHttpRequest::changeState(RequestState from, RequestState to) {
     return true;
 }
 
-void BaseCurlHttpRequest::cancelDownload() {
+void BaseCurlHttpRequest::cancelDownload(bool deletesPart) {
+    if (deletesPart) deletesPart_ = true;
     for (const RequestState busy : {RequestStateStarting, RequestStateRunning, RequestStatePaused})
         if (item_ && changeState(busy, RequestStateCancelled)) return;
 }

@@ -66,7 +66,9 @@ public:
     void resumeDownload() {
         if (item_) changeState(RequestStatePaused, RequestStateRunning);
     }
-    void cancelDownload();
+    /// With its part the download goes without a trace. Whoever asks for that deletes the part too: the transfer does
+    /// it only if it is still running.
+    void cancelDownload(bool deletesPart = false);
     void signalStop() override;
 
     /// Also false while a cancelled download is still on its way to the end.
@@ -116,6 +118,7 @@ private:
     std::atomic<RequestState> state_ = RequestStateIdle;
     std::atomic<BaseCurlHttpRequestDelegate*> delegate_ = nullptr;
     Retained<RequestedItem> item_;  ///< of a download on the own thread
+    std::atomic<bool> deletesPart_ = false;
 
     // Of the transfer that runs.
     Retained<BaseMutableBuffer> response_;
