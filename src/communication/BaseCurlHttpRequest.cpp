@@ -395,8 +395,10 @@ void BaseCurlHttpRequest::startDownload(RequestedItem* item) {
 
 void BaseCurlHttpRequest::threadMethod() {
     BaseAutoreleaseInstance pool;
-    const RequestError error =
-        run({.url = item_->url, .body = item_->body, .path = item_->localPath, .checksum = item_->checksum});
+    RequestError error = RequestErrorAborted;
+    runLoggingExceptions("A download", [&] {
+        error = run({.url = item_->url, .body = item_->body, .path = item_->localPath, .checksum = item_->checksum});
+    });
     tellDelegate("REQUEST_COMPLETE"_S, Dict("REQUEST_ERROR"_S, error));
 }
 
