@@ -1,6 +1,7 @@
 #include "communication/BaseCurlDownloadQueue.h"
 
 #include "communication/BaseConnectivityManager.h"
+#include "communication/DownloadedFile.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
@@ -183,7 +184,7 @@ void Queue::stopItem(RequestedItem* item, bool deletesFile) {
         item->state = RequestStateCancelled;
         requestStateChanged(item);
     }
-    if (deletesFile) BaseCurlHttpRequest::deletePart(item->localPath);
+    if (deletesFile) DownloadedFile::deletePart(item->localPath);
 }
 
 void Queue::connectivityChanged(NotificationMessage&) {

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
+#include "communication/HttpTransfer.h"
 #include "communication/RequestedItem.h"
-#include "core/io/BaseFile.h"
 #include "core/notifications/NotificationMessage.h"
 #include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
@@ -32,16 +32,16 @@ protected:
 /// A server that answers 502 or 504 is asked again, up to three times. While a transfer runs, a second one is refused.
 class BaseCurlHttpRequest final : public Object<"BaseCurlHttpRequest">, public BaseThread {
 public:
-    ~BaseCurlHttpRequest() override;
+    BaseCurlHttpRequest();
 
     /// Seconds for a whole transfer; 0 for no limit.
-    void setTimeout(double seconds) { timeout_ = seconds; }
+    void setTimeout(double seconds) { transfer_.timeout = seconds; }
     /// Seconds for which nothing may come before a transfer is given up; 0 for no limit. Set it before.
-    void setLongestSilence(int32_t seconds) { longestSilence_ = seconds; }
+    void setLongestSilence(int32_t seconds) { transfer_.longestSilence = seconds; }
     /// A transfer is given up once the test holds, which its thread asks at least every second. Set it before.
-    void abortWhen(std::function<bool()> test) { abortTest_ = std::move(test); }
+    void abortWhen(std::function<bool()> test);
     /// Sent with every transfer of this object, by name.
-    BaseDictionary* headers() const { return headers_; }
+    BaseDictionary* headers() const { return transfer_.headers; }
 
     /// The body of the answer, or null when there is none with a status of 200 to 299, and for one above 64 MB.
     BaseMutableBuffer* sendGetRequest(BaseString* url);
@@ -51,11 +51,8 @@ public:
     /// for the next try, beside it the name of its edition, also when a captive portal answers with its own page.
     bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
 
-    /// Deletes what a download has left. False when it is still there.
-    static bool deletePart(BaseString* path);
-
     /// Of the answer to the latest transfer, once that has ended; 0 when none came.
-    int32_t httpStatus() const { return status_; }
+    int32_t httpStatus() const { return transfer_.status(); }
 
     /// Downloads on a thread of its own, and tells the delegate.
     void startDownload(RequestedItem* item);
@@ -76,58 +73,22 @@ public:
     /// Null ends the reports. The delegate must outlive the request or take itself out.
     void setDelegate(BaseCurlHttpRequestDelegate* delegate);
 
-    /// The certificates that servers are checked against, in place of the system's. For the whole process.
-    static void setCertificates(BaseString* path);
-
 private:
-    struct Callbacks;
-    /// What a transfer is about. The answer goes to the file, or else to the response buffer.
-    struct Job {
-        Retained<BaseString> url;
-        Retained<BaseBuffer> body;
-        Retained<BaseString> path;
-        Retained<BaseString> checksum;
-    };
-
     void threadMethod() override;
     /// False, with nothing changed, while another transfer runs.
     bool begin();
-    /// Runs the job to its end, retries included. Only `begin` makes it possible.
-    RequestError run(const Job& job);
-    RequestError attempt(const Job& job);
-    RequestError attemptFile(const Job& job);
-    RequestError transferFile(const Job& job, int64_t offset);
-    RequestError transfer(const Job& job, int64_t offset);
-    RequestError openFile();
-    bool writeToFile(const void* bytes, size_t length);
-    RequestError takeWhole(BaseBuffer* answer, BaseString* checksum);
-    /// The next bytes of the answer. False when there is no room for them.
-    bool take(const char* bytes, size_t length);
-    bool isAborted() const { return state_ == RequestStateCancelled || (abortTest_ && abortTest_()); }
-    bool waitBeforeRetry(double seconds);
+    /// Does the work in the state `RequestStateRunning`. Only `begin` makes it possible.
+    template <class Work>
+    RequestError run(Work work);
 
     bool changeState(RequestState from, RequestState to);
     void announceState(RequestState before, RequestState now);
     void tellDelegate(BaseString* name, BaseDictionary* data);
     void passToDelegate(NotificationMessage& message);
 
-    const Retained<BaseDictionary> headers_ = makeRetained<BaseDictionary>();
-    std::atomic<double> timeout_ = 0;
-    int32_t longestSilence_ = 0;
-    std::function<bool()> abortTest_;
+    HttpTransfer transfer_;
     std::atomic<RequestState> state_ = RequestStateIdle;
     std::atomic<BaseCurlHttpRequestDelegate*> delegate_ = nullptr;
     Retained<RequestedItem> item_;  ///< of a download on the own thread
     std::atomic<bool> deletesPart_ = false;
-
-    // Of the transfer that runs.
-    Retained<BaseMutableBuffer> response_;
-    Retained<BaseString> path_;                ///< of the file that the answer goes to
-    Retained<BaseFile> file_;                  ///< open from the answer's first byte on
-    Retained<BaseString> edition_;             ///< of the part that is there; null if unknown
-    Retained<BaseMutableBuffer> beginning_;    ///< of an answer that replaces a part, while it may be a foreign page
-    bool namesEdition_ = false;                ///< the answer does
-    RequestError refusal_ = RequestErrorNone;  ///< why the file doesn't take the answer
-    std::atomic<int32_t> status_ = 0;          ///< of HTTP
-    int64_t offset_ = 0;                       ///< where the transfer began
 };

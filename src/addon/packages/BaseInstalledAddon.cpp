@@ -7,6 +7,7 @@
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
 #include "core/io/StoragePaths.h"
+#include "core/io/fileNames.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/onMainThread.h"
