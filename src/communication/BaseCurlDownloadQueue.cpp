@@ -48,14 +48,14 @@ Queue* Queue::sharedDownloadQueue(BaseString* documentPath) {
 }
 
 BaseCurlDownloadQueue::BaseCurlDownloadQueue() {
-    request_->setDelegate(this);
+    download_->setDelegate(this);
     NotificationCenter::subscribe(this, "QUEUE_DOWNLOAD_NEXT"_S, [this](NotificationMessage&) { downloadNext(); });
     NotificationCenter::subscribe(this, notification::connectivityChanged, &Queue::connectivityChanged);
 }
 
 BaseCurlDownloadQueue::~BaseCurlDownloadQueue() {
-    request_->setDelegate(nullptr);
-    request_->cancelDownload();
+    download_->setDelegate(nullptr);
+    download_->cancelDownload();
 }
 
 // What is in the queue
@@ -150,12 +150,12 @@ void Queue::removeAllItems() {
 
 void Queue::startItem(RequestedItem* item) {
     if (!item || isPaused_ || !BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
-    if (current_ || !request_->isIdle()) {
+    if (current_ || !download_->isIdle()) {
         item->state = RequestStateWaiting;
         return;
     }
-    request_->setLongestSilence(longestSilence);
-    request_->startDownload(item);
+    download_->longestSilence = longestSilence;
+    download_->startDownload(item);
     current_ = item;
     interruption_ = None;
 }
@@ -167,8 +167,8 @@ void Queue::downloadNext() {
 
 void Queue::setPaused(bool isPaused) {
     isPaused_ = isPaused;
-    if (isPaused) return request_->pauseDownload();
-    request_->resumeDownload();
+    if (isPaused) return download_->pauseDownload();
+    download_->resumeDownload();
     downloadNext();
 }
 
@@ -179,7 +179,7 @@ void Queue::stop(int32_t position, bool deletesFile) {
 void Queue::stopItem(RequestedItem* item, bool deletesFile) {
     if (item == current_) {
         interruption_ = std::max(interruption_, deletesFile ? WithDeletion : ByUser);
-        request_->cancelDownload(deletesFile);
+        download_->cancelDownload(deletesFile);
     } else {
         item->state = RequestStateCancelled;
         requestStateChanged(item);
@@ -191,7 +191,7 @@ void Queue::connectivityChanged(NotificationMessage&) {
     const bool isAllowed = BaseConnectivityManager::sharedManager()->isDownloadAllowed();
     if (current_) {
         interruption_ = std::max(interruption_, ByConnection);
-        request_->cancelDownload();
+        download_->cancelDownload();
     }
     for (RequestedItem* item : *items_)
         if (isAllowed && item != current_ && item->state != RequestStateFinished) item->state = RequestStateWaiting;

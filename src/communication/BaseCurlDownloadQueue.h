@@ -1,6 +1,6 @@
 #pragma once
 
-#include "communication/BaseCurlHttpRequest.h"
+#include "communication/BaseCurlDownload.h"
 #include "core/formats/BaseDocument.h"
 #include "core/text/BaseString.h"
 
@@ -71,7 +71,7 @@ private:
     void connectivityChanged(NotificationMessage& message);
 
     const Retained<BaseTypedArray<RequestedItem>> items_ = makeRetained<BaseTypedArray<RequestedItem>>();
-    const Retained<BaseCurlHttpRequest> request_ = makeRetained<BaseCurlHttpRequest>();
+    const Retained<BaseCurlDownload> download_ = makeRetained<BaseCurlDownload>();
     Retained<RequestedItem> current_;  ///< whose transfer runs, or has ended without our having heard how
     enum Interruption { None, ByConnection, ByUser, WithDeletion } interruption_ = None;  ///< of the current one
     bool isPaused_ = false;

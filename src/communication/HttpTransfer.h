@@ -8,6 +8,13 @@
 #include "core/text/BaseString.h"
 #include "core/values/BaseMutableBuffer.h"
 
+namespace notification {
+/// On the main thread. The sender is the `BaseCurlHttpRequest` or `BaseCurlDownload`.
+inline constexpr BaseString* transferStarted = "DOWNLOAD_STARTED_NOTIFICATION"_S;
+/// Likewise, however it ended.
+inline constexpr BaseString* transferFinished = "DOWNLOAD_FINISHED_NOTIFICATION"_S;
+}  // namespace notification
+
 class DownloadedFile;
 
 /// Puts a question to a web server and takes the answer, into memory or into a file.

@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "communication/BaseCurlDownload.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/logging/withoutSecrets.h"
@@ -81,7 +82,6 @@ TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
     for (const auto& c : cases) EXPECT_EQ(textOf(request->sendGetRequest(server.url(c.path))), c.body) << c.path;
     EXPECT_EQ(request->sendGetRequest("file:///etc/hostname"_S), nullptr);
     EXPECT_EQ(request->sendGetRequest("http://127.0.0.1:1/"_S), nullptr);
-    EXPECT_TRUE(request->isIdle());
 }
 
 TEST(HttpRequest, AsksAnOverloadedServerAgain) {
@@ -156,14 +156,15 @@ TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
     const auto started = makeRetained<Heard>(notification::transferStarted),
                ended = makeRetained<Heard>(notification::transferFinished);
     Delegate delegate;
-    const auto request = makeRetained<BaseCurlHttpRequest>();
+    const auto request = makeRetained<BaseCurlDownload>();
     request->setDelegate(&delegate);
     const auto finishes = [&] { return runsUntil([&] { return delegate.error != -1; }); };
 
     request->startDownload(make<RequestedItem>(server.url("/file"), str(folder.path("file")), nullptr, nullptr));
-    EXPECT_EQ(request->sendGetRequest(server.url("/file")), nullptr) << "one transfer at a time";
+    request->startDownload(make<RequestedItem>(server.url("/file"), str(folder.path("b")), nullptr, nullptr));
     ASSERT_TRUE(finishes());
     EXPECT_EQ(delegate.error, RequestErrorNone);
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("b")))) << "one transfer at a time";
     EXPECT_EQ(delegate.states, (std::vector{RequestStateStarting, RequestStateRunning, RequestStateFinished}));
 
     delegate.error = -1;
