@@ -20,7 +20,7 @@ const char* __tsan_default_suppressions() {
            "mutex:swrast_dri.so\n"
            "mutex:libX11.so\n"
            // The shared queue joins the thread of a download when the next one starts.
-           "thread:BaseCurlHttpRequest::startDownload\n"
+           "thread:BaseCurlDownload::startDownload\n"
            // Opening a file locks a database that no other thread knows yet.
            "deadlock:SQLWrapper::openFile\n";
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 
 #include "aeronautics/routes/RouteManager.h"
 #include "communication/BaseConnectivityManager.h"
@@ -53,7 +54,9 @@ void startServices() {
     BaseString* root = str(platform::dataRoot());
     StoragePaths::setResourcesPath(str(platform::libraryPath()));
     StoragePaths::setRootDirectory(root);
-    BaseConnectivityManager::sharedManager()->setConnectivityState(true, true, true);
+    // Until the host says otherwise. What it has said holds for each map that follows.
+    static std::once_flag isFirst;
+    std::call_once(isFirst, [] { BaseConnectivityManager::sharedManager()->setConnectivityState(true, true, true); });
     BaseRPC::sharedInstance();
     RPCServer::enableAutomaticVoskelDebugExecuteFromDir(formatted("%S%P", root, "VoskelDebug"));
 }

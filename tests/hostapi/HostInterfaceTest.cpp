@@ -333,10 +333,13 @@ TEST_F(HostInterface, ASecondMapIsRefusedAndTheFirstGoesOn) {
     EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
     drag({40, 130}, {100, 100});
 
+    auto* network = BaseConnectivityManager::sharedManager();
+    network->setConnectivityState(true, false, false);
     end();
     std::swap(window, otherWindow);  // docked elsewhere
     startAndAddMark();
     EXPECT_TRUE(framesUntil([this] { return showsMark(); }));
+    EXPECT_FALSE(network->isDownloadAllowed()) << "the host has said that the connection is a mobile one";
     end();
     std::swap(window, otherWindow);
 }

@@ -11,6 +11,7 @@
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
 #include "core/io/StoragePaths.h"
+#include "core/io/fileNames.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/BaseNull.h"
