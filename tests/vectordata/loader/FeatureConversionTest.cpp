@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <set>
+
 #include "LoaderTest.h"
 #include "core/geometry/BasePolygonT.h"
 #include "fixtures/TilesInMemory.h"
@@ -118,6 +121,25 @@ TEST_F(FeatureConversion, PlacesPeaksAndLandmarksAreRankedForTheDeclutter) {
     auto* icon = style(R"({file = "a.png"})");
     for (const auto& c : cases)
         EXPECT_EQ(point<VectorEnginePointData>(icon, c.className, c.fields)->declutterPriority, c.priority);
+}
+
+TEST_F(FeatureConversion, TheLargerAerodromeKeepsItsCodeAndAHeliportGivesWayToAGreatCity) {
+    auto* icon = style(R"({file = "a.png"})");
+    const auto rankOf = [&](BaseString* className, BaseDictionary* fields) {
+        return point<VectorEnginePointData>(icon, className, fields)->declutterPriority;
+    };
+    const auto aerodrome = [&](BaseString* type, int weight) {
+        return rankOf("Aero.Waypoint"_S, Dict("type"_S, type, "weight"_S, weight));
+    };
+    const int32_t large = aerodrome("Airport"_S, 2), medium = aerodrome("Airport"_S, 1),
+                  small = aerodrome("Airport"_S, 0), heliport = aerodrome("Helipad"_S, 0);
+    loader = make<GeoObjectsLoader>(make<TilesInMemory>());
+    const auto city = [&](int population) {
+        return rankOf("Geo.Locality"_S, Dict("type"_S, "city"_S, "population"_S, population));
+    };
+    const int32_t ranks[] = {large, medium, small, city(8'000'000), heliport, city(300'000)};
+    EXPECT_TRUE(std::ranges::is_sorted(ranks, std::greater())) << testing::PrintToString(ranks);
+    EXPECT_EQ(std::set(std::begin(ranks), std::end(ranks)).size(), std::size(ranks));
 }
 
 TEST_F(FeatureConversion, TheStyleChoosesTheKindOfLine) {
