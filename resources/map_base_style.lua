@@ -296,8 +296,18 @@ local function lines()
 end
 
 local function places()
-    -- A hidden place is a name without a dot. From afar it ends at its position, so that the data can set it beside
-    -- an airport; from near it lies on its built-up area.
+    -- A hidden place is a name without a dot. It lies on its built-up area, and from afar ends there, unless the data
+    -- sets it to one side of a dot: there it stays on the screen, however the map is turned.
+    local function beside(side, align, offset)
+        return {filtmap = {side = side}, label = {align = align, offset = offset}}
+    end
+    local name = {
+        filtmap = {hidden = true},
+        {filtmap = {side = 0}, {maxlod = 6, label = {align = "R"}}, {minlod = 7}},
+        beside(1, "R", {-6, 0}), beside(2, "R", {-2, 10}), beside(3, "R", {-2, -9}),
+        beside(4, "R", {-12, 0}), beside(5, "R", {-9, 10}), beside(6, "R", {-9, -9}),
+        beside(7, "", {0, -11}),
+    }
     local function settlement(population, minlod, icon, width, size, color)
         return {
             range = {population = population}, minlod = minlod, color = color, label = {size = size},
@@ -306,7 +316,7 @@ local function places()
                 filtmap = {hidden = false}, file = I(icon), width = width,
                 label = {align = "B", offset = {0, width / 2 + 4}}, -- the town's aerodrome has its name below
             },
-            {filtmap = {hidden = true}, {maxlod = 6, label = {align = "R"}}, {minlod = 7}},
+            name,
         }
     end
     local function area(types, minlod, maxlod, size)

@@ -216,6 +216,31 @@ TEST_F(MapData, TheSlopesOfATerrainTileLeadToTheCellsOfItsNeighbour) {
     }
 }
 
+TEST_F(MapData, ATownHasItsNameAtItsDot) {
+    for (const int lod : {3, 5, 6}) {
+        std::set<std::pair<int, int>> dots;
+        int namesApart = 0;
+        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt({8.55, 47.38}, lod)));
+        auto* section = tile->sections->objectAtIndex(0);
+        const auto forEachTown = [&](auto visit) {
+            for (uint32_t i = 0; i < section->points->count(); ++i) {
+                auto* point = section->points->objectAtIndex(i);
+                visit(parseProtobufMessage<Geo::Locality>(section->attributes->objectAtIndex(i)),
+                      std::pair(point->x, point->y));
+            }
+        };
+        forEachTown([&](Geo::Locality* town, const auto& place) {
+            if (!town->hidden) dots.insert(place);
+        });
+        forEachTown([&](Geo::Locality* town, const auto& place) {
+            if (!town->hidden) return;
+            ++namesApart;
+            EXPECT_TRUE(dots.contains(place)) << town->name->utf8() << " at level " << lod;
+        });
+        EXPECT_GT(namesApart, 0) << lod;
+    }
+}
+
 TEST_F(MapData, LargeTownsComeFirst) {
     const auto townsAround = [](int lod, BaseGeoPoint position = {8.55, 47.38}) {
         std::set<std::string> names;
