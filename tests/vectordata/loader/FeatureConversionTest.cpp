@@ -176,8 +176,8 @@ TEST_F(FeatureConversion, AreasInsideTheTileShareAnElementAndEachThatReachesOutH
         Array(area(1, {{0.1, 0.1}, {0.2, 0.1}, {0.2, 0.2}}), area(2, {{0.9, 0.5}, {1.2, 0.4}, {1.2, 0.6}}),
               area(3, {{0.5, 0.5}, {0.6, 0.5}, {0.6, 0.6}}), area(4, {{-2, -1}, {3, -1}, {0.5, 4}}),
               area(5, {{0.8, 1.5}, {1.5, 0.8}, {1.5, 1.5}}), halfTheWorld);
-    auto* airspace =
-        style(R"({width = 2, misc = {typemask = 3}, filling = {color = 0x80112233}, label = {text = "TMZ"}})");
+    auto* airspace = style(
+        R"({width = 2, misc = {typemask = 3}, filling = {color = 0x80112233}, label = {text = "TMZ", color = 0x102030}})");
     const auto elements =
         elementsOf<VectorEngineStyledPolygonData>(loader->convertGeometryFeatures(areas, airspace, tile));
 
@@ -190,6 +190,7 @@ TEST_F(FeatureConversion, AreasInsideTheTileShareAnElementAndEachThatReachesOutH
     EXPECT_EQ(elements[0]->color, colorFromTransparencyARGB(0x80112233));
     EXPECT_EQ(elements[0]->typeMask, 3);
     EXPECT_EQ(elements[0]->outlineLabel->text->view(), "TMZ");
+    EXPECT_EQ(elements[0]->outlineLabel->backgroundColor, colorFromTransparencyARGB(0x102030));
     EXPECT_EQ(elements[0]->mergeGroup, elements[3]->mergeGroup);
 
     auto* neighbour = make<TileCubic>(tile->lod, tile->face, tile->x + 1, tile->y);
