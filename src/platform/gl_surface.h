@@ -40,7 +40,7 @@ struct WindowPoint {
 using GLContext = void*;
 
 /// What a window takes. On Linux it is all one step.
-enum class WindowStep { RegisterClass, Create, GetDeviceContext };
+enum class WindowStep { Registration, Creation, DeviceContext };
 
 /// A hidden top-level window on the same display as `neighbour`, or on the default one. The format is a number from
 /// one of the functions below, or 0. What fails gives an empty window: `failed` is the step, and

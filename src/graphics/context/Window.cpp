@@ -15,13 +15,13 @@ bool Window::Create(const WindowSettings& settings, int32_t format) {
     }
     const std::string reason = platform::lastErrorDescription();
     switch (failed) {
-        case platform::WindowStep::RegisterClass:
+        case platform::WindowStep::Registration:
             logWarning("RegisterClassExA failed: %S", reason);
             break;
-        case platform::WindowStep::Create:
+        case platform::WindowStep::Creation:
             logError("CreateWindowExA failed: %S", reason);
             break;
-        case platform::WindowStep::GetDeviceContext:
+        case platform::WindowStep::DeviceContext:
             logError("GetDC failed: %S", reason);
             break;
     }

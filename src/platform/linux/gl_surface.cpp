@@ -144,7 +144,7 @@ std::vector<OwnWindow> ownWindows;
 
 NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour, int32_t format,
                           WindowStep* failed) {
-    if (failed) *failed = WindowStep::Create;
+    if (failed) *failed = WindowStep::Creation;
     const bool ownsDisplay = !neighbour.deviceContext;
     Display* display = ownsDisplay ? XOpenDisplay(nullptr) : displayOf(neighbour);
     if (!display) {

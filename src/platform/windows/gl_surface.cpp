@@ -78,17 +78,17 @@ NativeWindow createWindow(const char* title, const WindowFrame& frame, const Nat
         if (failed) *failed = step;
         return NativeWindow{};
     };
-    if (!registerClass()) return fail(WindowStep::RegisterClass);
+    if (!registerClass()) return fail(WindowStep::Registration);
     HWND window = CreateWindowExA(WS_EX_APPWINDOW, className, title, WS_OVERLAPPEDWINDOW, frame.x, frame.y, frame.width,
                                   frame.height, nullptr, nullptr, nullptr, nullptr);
-    if (!window) return fail(WindowStep::Create);
+    if (!window) return fail(WindowStep::Creation);
     std::erase(closedWindows, window);
     HDC context = GetDC(window);
     if (context) return {context, window};
     const DWORD reason = GetLastError();
     DestroyWindow(window);
     SetLastError(reason);
-    return fail(WindowStep::GetDeviceContext);
+    return fail(WindowStep::DeviceContext);
 }
 
 void destroyWindow(const NativeWindow& window) {
