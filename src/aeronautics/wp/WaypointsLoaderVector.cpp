@@ -37,7 +37,7 @@ BaseString* countryOf(Aero::Waypoint* waypoint) {
 
 /// Any waypoint is in the country null.
 bool isInCountry(Aero::Waypoint* waypoint, BaseString* country) {
-    return !country || objectsAreEqual(countryOf(waypoint), country);
+    return !country || (waypoint->country != 0 && waypoint->country == Aero::countryNumber(country->view()));
 }
 
 /// A message has 0 for what is not known: the record then has nothing.
