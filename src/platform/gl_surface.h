@@ -39,10 +39,14 @@ struct WindowPoint {
 /// An OpenGL context, to be used with a window of its pixel format.
 using GLContext = void*;
 
+/// What a window takes. On Linux it is all one step.
+enum class WindowStep { Registration, Creation, DeviceContext };
+
 /// A hidden top-level window on the same display as `neighbour`, or on the default one. The format is a number from
-/// one of the functions below, or 0. What fails gives an empty window; `lastErrorDescription` tells why.
+/// one of the functions below, or 0. What fails gives an empty window: `failed` is the step, and
+/// `lastErrorDescription` tells why.
 NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour = {},
-                          int32_t format = 0);
+                          int32_t format = 0, WindowStep* failed = nullptr);
 void destroyWindow(const NativeWindow& window);
 /// Whether the system or the user has closed the window.
 bool isClosed(const NativeWindow& window);

@@ -86,8 +86,8 @@ void VMMAPI::applyStyle() {
     if (Style* style = sheet->firstStyle("UniverseBackground"_S); style && getRootView())
         getRootView()->clearColor = BaseColor::colorWithRGBValue(style->packedColor());
     if (Style* style = sheet->firstStyle("Raycaster"_S))
-        scene_->setMinimumHitSize(static_cast<float>(style->misc()->doubleForKey("pointsTolerance"_S, 32) *
-                                                     BaseScreen::sharedInstance()->getScale()));
+        VEScene::setMinimumHitSize(static_cast<float>(style->misc()->doubleForKey("pointsTolerance"_S, 32) *
+                                                      BaseScreen::sharedInstance()->getScale()));
     if (Style* style = sheet->firstStyle("TerrainShader"_S)) applyTerrainShading(style->misc());
     if (Style* style = sheet->firstStyle("TerrainAwareness"_S)) applyTerrainAwareness(style->misc());
     if (Style* style = sheet->getStyle("ElevationChart"_S, "Sky"_S)) applyElevationChart(style);

@@ -25,6 +25,7 @@ public:
                              const ElevationVector& terrain, BaseObject* context);
 
     double getLength() const { return length_; }
+    double getBearing() const { return bearing_; }  ///< at its start
     double getETE() const { return length_ / speed; }
     /// From the start of the route to that of the segment.
     double getRouteDistance() const { return leg.routeDistance + start.distance; }
@@ -43,7 +44,7 @@ public:
 private:
     double findConflict(const ElevationVector& terrain) const;
 
-    double length_ = 0;
+    double length_ = 0, bearing_ = 0;
     bool hasTerrainConflict_ = false;
     double conflictDistance_ = NAN;
 };

@@ -59,6 +59,8 @@ public:
     /// A bit for each side that may be dragged.
     virtual int32_t getHandleMask() const { return 15; }
     virtual double getOvershoot() const { return 0; }
+    double getTiedLength() const { return areLengthAndWidthTied() ? length_ : minimumSize; }
+    double getTiedWidth() const { return areLengthAndWidthTied() ? width_ : minimumSize; }
     virtual double getHandleDistance() const { return length_ / 2; }
     virtual double getMinimumTrackSpacing() const { return 185.2; }
 

@@ -142,7 +142,9 @@ std::vector<OwnWindow> ownWindows;
 
 }  // namespace
 
-NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour, int32_t format) {
+NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour, int32_t format,
+                          WindowStep* failed) {
+    if (failed) *failed = WindowStep::Creation;
     const bool ownsDisplay = !neighbour.deviceContext;
     Display* display = ownsDisplay ? XOpenDisplay(nullptr) : displayOf(neighbour);
     if (!display) {

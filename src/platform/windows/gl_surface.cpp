@@ -72,16 +72,23 @@ enum FormatAttribute : int {
 
 }  // namespace
 
-NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow&, int32_t) {
-    if (!registerClass()) return {};
+NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow&, int32_t,
+                          WindowStep* failed) {
+    const auto fail = [failed](WindowStep step) {
+        if (failed) *failed = step;
+        return NativeWindow{};
+    };
+    if (!registerClass()) return fail(WindowStep::Registration);
     HWND window = CreateWindowExA(WS_EX_APPWINDOW, className, title, WS_OVERLAPPEDWINDOW, frame.x, frame.y, frame.width,
                                   frame.height, nullptr, nullptr, nullptr, nullptr);
-    if (!window) return {};
+    if (!window) return fail(WindowStep::Creation);
     std::erase(closedWindows, window);
     HDC context = GetDC(window);
     if (context) return {context, window};
+    const DWORD reason = GetLastError();
     DestroyWindow(window);
-    return {};
+    SetLastError(reason);
+    return fail(WindowStep::DeviceContext);
 }
 
 void destroyWindow(const NativeWindow& window) {

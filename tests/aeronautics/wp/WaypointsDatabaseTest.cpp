@@ -214,14 +214,24 @@ TEST(PlainWaypointFile, ThatWasBusyAtTheFirstQueryAnswersTheNext) {
     EXPECT_NE(loader->runways(airport), nullptr);
 }
 
-TEST(BuiltInWaypoints, AreFoundByIdentifierAndNameButNotByCountry) {
+TEST(BuiltInWaypoints, AreFoundByIdentifierNameAndCountry) {
     auto* loader = make<WaypointsLoaderVector>();
     ASSERT_TRUE(loader->open(StoragePaths::filePathFromResources("waypoints.vtdb"_S)));
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("heathrow"_S, "gll"_S)), "EGLL");
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("egl"_S, "london hea"_S)), "EGLL");
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("lszh"_S, nullptr)), "LSZH");
-    EXPECT_EQ(identifiers(loader->searchText("EGLL"_S, 0, "FR"_S, {})), "");
-    EXPECT_EQ(identifiers(loader->waypointsOfCountry("FR"_S, nullptr, {})), "");
+    const std::pair<BaseString*, BaseString*> homes[] = {{"LSZH"_S, "CH"_S}, {"KJFK"_S, "US"_S}, {"LYPG"_S, "ME"_S}};
+    for (const auto& [identifier, country] : homes) {
+        WaypointRecords* found = loader->searchText(identifier, 0, country, {});
+        ASSERT_EQ(identifiers(found), identifier->view());
+        EXPECT_EQ(found->objectAtIndex(0)->stringForKey("waypoint_country"_S)->view(), country->view());
+        EXPECT_EQ(identifiers(loader->searchText(identifier, 0, "FR"_S, {})), "");
+    }
+    EXPECT_EQ(
+        identifiers(loader->searchText("geneva"_S, waypointSearch::Words | waypointSearch::InName, "CH"_S, {Airport})),
+        "LSGG");
+    EXPECT_EQ(identifiers(loader->waypointsOfCountry("MC"_S, nullptr, {})), "LNMC");
+    EXPECT_EQ(identifiers(loader->waypointsOfCountry("CH"_S, "ZH"_S, {})), "");
     EXPECT_NE(loader->bakeTimestamp(), nullptr);
 }
 

@@ -12,6 +12,8 @@ namespace {
 
 class DataMaker : public testing::Test {
 protected:
+    DataMaker() { writeSource("location-indicators.tsv", "CH\tLS\n"); }
+
     void writeSource(const char* name, const std::string& text) {
         ASSERT_TRUE(BaseFile::writeStringToFile(str(folder.path(name)), str(text)));
     }
