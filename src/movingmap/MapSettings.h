@@ -44,7 +44,8 @@ private:
     /// The latest first.
     BaseTypedArray<MapSourceAbstract>* sourcesInMapsFolder();
     void arrangeAsStored();
-    /// For one who holds the lock of the choices until the change is saved.
+    /// Takes over what others have chosen since. The caller holds the lock of the choices until its own change is
+    /// saved.
     void followOthersChoices();
 
     Retained<BaseTypedArray<MapSourceAbstract>> maps_;  ///< null until it is read

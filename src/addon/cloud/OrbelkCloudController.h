@@ -16,7 +16,8 @@ enum class CloudSessionState : int32_t { NotTried, NoCredentials, Refused, Unrea
 /// The user's session with the cloud service: knows the user's groups, fetches their packages, and tells the service
 /// whether this device holds them.
 ///
-/// Any thread may call, but none that draws: requests take up to a minute each. Nobody waits for those of another user.
+/// Any thread may call, but none that draws: requests take up to a minute each. A request of one user never waits for
+/// those of another.
 class OrbelkCloudController final : public Object<"OrbelkCloudController">, private BaseLockableCollection {
 public:
     static OrbelkCloudController* sharedInstance();
@@ -28,14 +29,14 @@ public:
     bool getCloudSession();
     /// Forgets the session and its groups, so that the next user gets one of their own. The files stay in use.
     void closeSession();
-    /// For the web services, after each login: opens the session of this user, whosever was open.
+    /// The web services call it after each login: closes any open session, and opens one for this user.
     void renewSession();
 
-    // What is left of the last session, as long as none is open
+    // The groups of the last session, while no session is open
 
-    /// At every login: its groups are for its own user alone.
+    /// Called at every login: hides these groups if they are another user's.
     void hideForeignGroups();
-    /// When no answer comes: the groups are in use again, unless they are another user's.
+    /// Called when a login gets no answer: puts these groups to use again, unless they are another user's.
     void recallGroups();
 
     CloudSessionState getState() { return session()->state; }
@@ -45,24 +46,24 @@ public:
 
     /// Switched on, the groups get their folders and are compared with their packages.
     void setCloudEnabled(bool enabled, bool save);
-    /// A choice that is saved counts whenever the user has that group.
+    /// A choice that is saved applies again whenever the user has that group.
     void setCurrentCloudGroup(BaseString* group, bool save);
 
     /// The updaters that `updaterForGroup` gives, by group.
     BaseTypedDictionary<OrbelkCloudDataPackageUpdater>* updateAllGroups(bool includeTest, bool requireLocalItems,
                                                                         bool report);
     /// Null when the package can't be fetched, and when the group has no files here and none are to come or
-    /// `requireLocalItems`. A device that differs from the production package says so; with `report`, also one that
-    /// doesn't.
+    /// `requireLocalItems`. Tells the service if the device differs from the production package; with `report`, also if
+    /// it doesn't.
     OrbelkCloudDataPackageUpdater* updaterForGroup(BaseString* group, bool production, bool requireLocalItems,
                                                    bool report);
     /// Never null, but without data when none came.
     OrbelkCloudDataPackage* getGroupDataPackage(BaseString* group, bool production);
 
     // True when the service has taken note.
-    /// That this device holds the package; false also when another user has logged in since it was fetched.
+    /// Reports that this device holds the package. False also when another user has logged in since it was fetched.
     bool setMemberDataPackage(OrbelkCloudDataPackage* package);
-    /// Without a group, for all of them.
+    /// Without a group, this holds for all groups.
     bool setDeviceOutOfSync(BaseString* group, bool enabled);
 
     /// Null unless a JSON object comes back.
@@ -71,7 +72,8 @@ public:
     const Retained<CloudFoldersManager> folders;
 
 private:
-    /// What is known of one user. The next gets another one, so that late answers reach nobody else.
+    /// The session of one user. The next user gets a new object, so that a late answer can't change another user's
+    /// session.
     struct Session final : Object<"OrbelkCloudController::Session"> {
         std::recursive_mutex opening;  ///< held by the thread that opens it
         std::atomic<CloudSessionState> state = CloudSessionState::NotTried;

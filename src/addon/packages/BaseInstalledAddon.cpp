@@ -109,7 +109,7 @@ void Addon::takeIn(BaseDictionary* stored) {
     }
 }
 
-/// The file alone has a summary, for who lists packages without opening them.
+/// Only the file has a summary, for code that lists packages without opening them.
 bool Addon::saveContent() {
     const platform::FileLock turn(
         fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));

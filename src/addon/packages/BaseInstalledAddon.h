@@ -72,7 +72,7 @@ public:
     bool removeResource(BaseString* resourceKey, bool noSave);
     bool removeAllResources();
 
-    // For people
+    // Texts for users
 
     BaseString* getDescription();
     BaseString* getStatusText();  ///< null for a package that is installed and current
@@ -101,7 +101,7 @@ private:
     bool hasSubAddons() { return subAddons_->count() > 0; }
     /// This one and all parts, however deep: each once, and after its own parts.
     std::vector<BaseInstalledAddon*> packages();
-    /// Those without parts. Only their resources are counted and shown.
+    /// Of these, the packages without parts. Only their resources are counted and shown.
     std::vector<BaseInstalledAddon*> leaves();
     BaseInstalledAddon* addSubAddon(BaseString* partKey);  ///< null when it can be no part
     PackageStateCode stateCode();

@@ -22,7 +22,7 @@ void forgetPath(BaseDictionary* record, BaseString* path) {
     if (objectsAreEqual(record->objectForKey("path"_S), path)) record->removeObjectForKey("path"_S);
 }
 
-/// Of a folder, that of what lies directly in it.
+/// In bytes; of a folder, the files directly in it.
 int64_t sizeOf(BaseFile* file) {
     if (!file->isDirectory()) return BaseFile::fileSizeAtPath(file->getPath());
     int64_t size = 0;

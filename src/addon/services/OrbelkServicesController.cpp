@@ -90,7 +90,7 @@ void OrbelkServicesController::setAccessToken(BaseString* accessToken, BaseStrin
     if (accessToken) OrbelkCloudController::sharedInstance()->closeSession();
 }
 
-/// The next credentials are those of somebody else.
+/// Call before taking the credentials of another user.
 void OrbelkServicesController::leaveAccount() {
     if (UserAccount* account = this->account(); !account->isFree()) endSession(account, LoggedOut);
 }
@@ -160,7 +160,7 @@ void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary
     ConfigurationManager::sharedInstance()->setValue("account.admin"_S, isAdministrator);
 }
 
-/// Who hears of the new state may log in again at once: all is forgotten before.
+/// Forgets the old session before it posts the new state, since a subscriber may log in again at once.
 void OrbelkServicesController::endSession(UserAccount* account, ServicesSessionState state) {
     const auto next = makeRetained<UserAccount>(state, state == LoggedOut ? nullptr : account->lastLoginReply.get());
     {

@@ -31,14 +31,16 @@ public:
     /// Until it is set, the setting "VoskelServicesMainURL".
     void setBaseURL(BaseString* url) { baseURL_.set(url); }
 
-    // Credentials of another user than before end the session here at once, and nothing is left of the former ones.
+    // Setting the credentials of another user ends the session on this device at once, and discards all that is known
+    // of the user before.
 
-    /// Another password may be that of another user with the same address. Without a login name, the user's names and
-    /// address are forgotten too. A token of the same user is set afterwards.
+    /// Another password counts as another user, since several users may share an address. Without a login name, the
+    /// user's names and address are forgotten too. Set a token of the same user after this.
     void setCredentials(BaseString* login, BaseString* password);
-    /// Another one than before may be another user's, except right after a name and before the login.
+    /// Another token than before counts as another user's, unless it is set between a name and the login.
     void setToken(BaseString* token);
-    /// The next login hands it to that method, and forgets both. It may be another user's as a token may.
+    /// The next login hands it to that method, and forgets both. It counts as another user's in the same way as a
+    /// token.
     void setAccessToken(BaseString* accessToken, BaseString* method);
 
     /// By the access token, else the token, else name and password. Opens the cloud session as well. False also when

@@ -17,11 +17,11 @@ enum class ServicesSessionState : int32_t {
 
 /// One user of the web services: what they log in with, and what the answers said of them.
 ///
-/// Another user gets another account. So an answer that comes late finds nobody but who has asked for it.
+/// Each user gets a new account object, so that a late answer can only change the account that asked for it.
 class UserAccount final : public Object<"UserAccount"> {
 public:
     UserAccount() = default;
-    /// For who comes after another user.
+    /// For a user who comes after another one.
     UserAccount(ServicesSessionState state, BaseDictionary* lastLoginReply)
         : state(state), lastLoginReply(lastLoginReply), isFirst_(false) {}
 
@@ -35,13 +35,13 @@ public:
     bool isNamed(BaseString* name);
     /// The name is this user's, and the password no other than before.
     bool fits(BaseString* name, BaseString* givenPassword);
-    /// As `userNamed` has it. Empty for somebody else than before of whom no name is known, and null for who is
-    /// the first.
+    /// The name that identifies the user, see `userNamed`. While none is known, null for the first user of this
+    /// process, and empty for any later one.
     BaseString* userName();
     /// What opens a session: the token, else name and password. Null without.
     BaseDictionary* sessionRequest();
     static BaseDictionary* requestByName(BaseString* login, BaseString* password);
-    /// Notes by which names the user is known, once a login has told.
+    /// After a login: stores by which names and address `userNamed` will find this user.
     void learnNames();
 
     std::atomic<ServicesSessionState> state = ServicesSessionState::NoCredentials;
@@ -55,6 +55,7 @@ private:
     const bool isFirst_ = true;
 };
 
-/// Whose name or address that is, as far as logins on this device have told: the settings keep it for times without a
-/// network. In lower case. The name itself while no login has told more, and empty for one that several users have.
+/// The user name that belongs to a name or address, in lower case, as earlier logins on this device have shown: the
+/// settings keep it for times without a network. The given name itself if no login has shown more, and empty for one
+/// that several users share.
 BaseString* userNamed(BaseString* name);

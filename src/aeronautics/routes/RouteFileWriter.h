@@ -8,10 +8,10 @@
 #include "core/text/BaseString.h"
 #include "core/values/BaseBuffer.h"
 
-/// Brings saved routes to the disk, and knows what still has to go there.
+/// Writes saved routes to the disk, and knows which are not written yet.
 ///
-/// The disk writer's thread does the work, so nobody waits but who calls `finish`. What a disk that is full or away
-/// refuses is tried again until it succeeds: after a second at first, later every 15 s. Any thread may call.
+/// The disk writer's thread does the work; only `finish` waits for it. A write that fails, because the disk is full or
+/// missing, is repeated until it succeeds: after a second at first, later every 15 s. Any thread may call.
 class RouteFileWriter final : public Object<"RouteFileWriter"> {
 public:
     static RouteFileWriter* shared();
@@ -22,14 +22,14 @@ public:
     void remove(BaseString* path) { write(path, nullptr, {}); }
     /// Removes a file as soon as its successor is there.
     void removeAfter(BaseString* path, BaseString* successor);
-    /// Tries all that waits, and returns after that.
+    /// Tries all waiting writes now, and returns when that is done.
     void finish();
 
     /// Whether a text for the file is not on the disk yet.
     bool isWaiting(BaseString* path);
     /// What the file holds, or will hold. Null if there is none.
     BaseBuffer* contents(BaseString* path);
-    /// The file itself or, as long as it isn't there, the one that it succeeds.
+    /// The path itself or, until that file is written, the path of the file that it replaces.
     BaseString* presentPath(BaseString* path);
 
 private:

@@ -38,7 +38,7 @@ public:
     RouteLeg(Route* route, RouteWaypoint* origin, RouteWaypoint* destination, RouteWaypoint* next);
     ~RouteLeg() override;
 
-    // Its place in the route. Null, and no position, for what is gone
+    // Its place in the route. For a waypoint that is deleted, these return null or no position
 
     Route* getRoute() const;
     RouteWaypoint* getFromWaypoint() const;
@@ -49,7 +49,7 @@ public:
     void setNextWaypoint(RouteWaypoint* next);
     void setPreviousLeg(RouteLeg* leg) { previousLeg_ = leg; }
 
-    // What it is flown with
+    // Speeds, wind and times that it is planned with
 
     void setManualIAS(double ias) { values_.ias = ias; }
     void setManualQNH(double qnh) { values_.qnh = qnh; }
@@ -65,7 +65,7 @@ public:
     /// In place of a wind vector: this wind blows against the course, whatever that is.
     void setHeadWind(double speed) { wind_ = Wind{speed, NAN}; }
 
-    // What follows from that
+    // What is computed from these
 
     /// False when one of its ends is gone. Where the wind is too strong to fly the leg, heading and ground speed are
     /// those of still air, and the leg has no time.

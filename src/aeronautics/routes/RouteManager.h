@@ -36,11 +36,11 @@ public:
     /// A route that is left empty is deleted, and one that is left too long goes back to its last save. `saveNew` is
     /// for the one that is made when there is none to edit.
     void setEditMode(bool isOn, bool saveNew);
-    /// Tells the user unless the map along the route is on disk. Runs by itself 5 s after each edit.
+    /// Warns the user if the map along the route is not on disk. Runs by itself 5 s after each edit.
     void checkRouteAreaCached();
 
     static BaseString* directToPath();
-    /// The file that a value of the setting "RouteManager.loadedRoute" stands for.
+    /// The path of the file that a value of the setting "RouteManager.loadedRoute" names.
     static BaseString* pathForLoadedRoute(BaseString* value);
     void storeLoadedRouteSetting();
 

@@ -26,7 +26,7 @@ public:
 
     BaseString* getIdentifier() const { return retainAutorelease(identifier_.get()); }
     Waypoint_Type getType() const { return type_; }
-    /// On request the place where its search pattern ends.
+    /// With `exitPoint`, the place where its search pattern ends.
     BaseGeoPoint getLocation(bool exitPoint = false) const;
     double getElevation() const { return elevation_; }
     bool isWithinDistance(const BaseGeoPoint& point, double metres) const;
@@ -42,7 +42,7 @@ public:
 
     /// The point without its place in the route, under the keys of waypoint records.
     BaseDictionary* pointDictionary();
-    /// Takes planned altitudes as they are given.
+    /// Takes planned altitudes as they are, without limiting them.
     void fillFromDictionary(BaseDictionary* point);
     /// Travels in the point dictionary as scrambled text, and is never read back.
     void setAttachedData(BaseObject* data);
@@ -104,13 +104,13 @@ private:
     bool isCustom_ = false, isClosedField_ = false;
     Retained<BaseString> category_ = "waypoint"_S, identifier_, name_, userTag_;
     Retained<BaseObject> databaseId_;    ///< null once it was moved away from there
-    Retained<BaseString> userIdentity_;  ///< of the user's own waypoint that this one follows, wherever that goes
+    Retained<BaseString> userIdentity_;  ///< of the user's own waypoint whose changes this one follows
     Retained<BaseObject> platform_, attachedData_;
 
     Retained<BaseObject> remark_ = ""_S;
     const Retained<BaseArray> ignoredFrequencies_ = makeRetained<BaseArray>();
     double plannedAltitude_ = NAN, plannedAltitudeAfter_ = NAN;
-    /// `getAltitudeForLeg(true)`, kept so that those who follow need not walk back through the route.
+    /// `getAltitudeForLeg(true)`, kept so that later waypoints need not search back through the route.
     double leavingAltitude_ = invalidElevation;
     Retained<SARPatternAbstract> pattern_;
     double time_ = NAN;

@@ -13,8 +13,8 @@ public:
     WaypointsLoaderUserDatabase();
 
     bool open(BaseString* path) override;
-    /// What a waypoint keeps when it is renamed, moved or renumbered, and no other ever gets. The id may be the one
-    /// that the row had before this file was first opened. Null when there is no such row.
+    /// A permanent key: a waypoint keeps it when it is renamed, moved or renumbered, and no other ever gets it. The id
+    /// may be the one that the row had before this file was first opened. Null when there is no such row.
     BaseString* identityOf(int64_t id, BaseString* identifier);
     /// Null when the waypoint was deleted.
     BaseDictionary* recordOf(BaseString* identity);

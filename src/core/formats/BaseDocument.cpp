@@ -160,7 +160,7 @@ bool BaseDocument::save() {
     return isSaved;
 }
 
-/// Sees to it that a save replaces nothing that is nowhere else.
+/// Makes sure that a save doesn't overwrite data that exists only in the file.
 bool BaseDocument::makeRoom() {
     if ((file_ == File::Missing || file_ == File::OutOfReach) && !catchUp()) return false;
     if (file_ == File::Damaged) {

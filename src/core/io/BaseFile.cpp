@@ -21,7 +21,7 @@ constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 
 std::string lastError() { return std::generic_category().message(errno); }
 
-/// Of an entry that is neither file nor folder: the system knows it, or can't tell.
+/// Why a path that is neither file nor folder can't be opened, for the log.
 std::string reasonNotToOpen(const std::string& path) {
     errno = 0;
     platform::fileStatus(path);
@@ -37,7 +37,7 @@ std::string hiddenPathBeside(const std::string& path, std::string_view extension
     return path.substr(0, path.size() - name.size()).append(".").append(name).append(extension);
 }
 
-/// By a program that was killed: nobody pauses that long between two writes.
+/// Whether a program that was killed has left the file: no living one pauses that long between two writes.
 bool isLeftOver(const std::string& path) {
     constexpr int64_t longestPause = 3600;  // seconds
     const auto status = platform::fileStatus(path);

@@ -37,7 +37,7 @@ public:
     /// Forgets the thread's context without touching it: whoever owns it is about to delete it.
     static void clearCurrentContext();
 
-    /// Counts the contexts that came after one another, so that others see that theirs is gone.
+    /// Another number after each change of the context, by which users notice that their textures are gone.
     static int32_t loadId() { return loadId_; }
 
     bool createGLContext();

@@ -19,7 +19,7 @@
 
 namespace {
 
-/// Seconds. Of a whole database the next poll goes on with what has come by then.
+/// Seconds. The next poll resumes the transfer of a whole database that takes longer.
 constexpr double longestTransfer = 1800;
 constexpr BaseString* checksumKey = "notam_update_cksum"_S;
 

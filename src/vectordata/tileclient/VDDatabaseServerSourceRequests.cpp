@@ -45,7 +45,7 @@ void VDDatabaseServerSource::noteAnswer() {
 
 // Metadata
 
-/// Null when nobody answers, or somebody else.
+/// Null without an answer, or when a captive portal answers.
 BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
     BaseString* url = formatted("%s%P%P", serverURL_.get(), "tiles/layers", layerText_.get());
     BaseBuffer* answer = sendRequest(url, nullptr, task);

@@ -55,7 +55,7 @@ protected:
     void pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className) override;
 
     const Retained<VDDatabaseSourceAbstract> source;
-    /// Follows the class name in the name of a tile section's styles. Set it in the constructor.
+    /// Appended to a tile section's class name to find its styles. Set it in the constructor.
     Retained<BaseString> styleKeySuffix = ""_S;
 
 private:
