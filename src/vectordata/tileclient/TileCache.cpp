@@ -372,11 +372,10 @@ CompactNumberSet* TileCache::extendArea(BaseString* name, BaseString* checksum, 
     return tiles;
 }
 
-CompactNumberSet* TileCache::tilesOfLastEdition(BaseString* area, BaseString* checksum) {
+CompactNumberSet* TileCache::lastTilesOfArea(BaseString* area, BaseString* checksum) {
     BaseBuffer* listed = nullptr;
     database_.load()->executeQuery(
-        "SELECT tiles_list FROM areas WHERE name=? AND checksum=? AND tag<>? ORDER BY id DESC LIMIT 1"_S, area,
-        checksum, tag_.get(), &listed);
+        "SELECT tiles_list FROM areas WHERE name=? AND checksum=? ORDER BY id DESC LIMIT 1"_S, area, checksum, &listed);
     return decodeTileList(listed);
 }
 

@@ -108,8 +108,8 @@ public:
 
     /// Adds tiles to the current row for that checksum and tag, which is made if need be. Returns all of its tiles.
     CompactNumberSet* extendArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles);
-    /// What the last row for that checksum and another tag lists.
-    CompactNumberSet* tilesOfLastEdition(BaseString* area, BaseString* checksum);
+    /// What the last row for that checksum lists, under any tag.
+    CompactNumberSet* lastTilesOfArea(BaseString* area, BaseString* checksum);
     void expireArea(BaseString* name);
     CompactNumberSet* outdatedAreaRows(bool onlyOldest);
     /// The tiles that no other row lists.
