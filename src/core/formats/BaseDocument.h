@@ -58,6 +58,8 @@ protected:
     /// Reads the file once more and has it taken in, unless it is as this document last read or wrote it. False while
     /// it is out of reach.
     bool catchUp();
+    /// The next save makes a file that has nothing of an earlier one but what the document knows.
+    bool beginsAnew() const { return file_ == File::Missing || file_ == File::Damaged; }
     /// For formats of one's own: puts the checksum into a dictionary that will be written.
     void addHash(BaseDictionary* dictionary) const;
     /// Takes the checksum out of a dictionary that was read. When it is wrong, empties the dictionary.
