@@ -240,7 +240,10 @@ RequestError BaseCurlHttpRequest::transferFile(const Job& job, int64_t offset) {
     RequestError error = transfer(job, offset);
     if (error == RequestErrorNone && !file_) refusal_ = openFile();  // an empty one
     if (refusal_ != RequestErrorNone) error = refusal_;
-    if (file_ && !file_->commitAtomicWrite() && error == RequestErrorNone) error = RequestErrorTransfer;  // closes it
+    if (file_ && !file_->commitAtomicWrite()) {  // closes it
+        deletePart(path_);  // or it would keep the last room on the disk from all else
+        if (error == RequestErrorNone) error = RequestErrorTransfer;
+    }
     file_ = nullptr;
     path_ = nullptr;
     return error;
