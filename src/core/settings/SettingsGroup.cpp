@@ -150,8 +150,10 @@ void SettingsGroup::takeIn(BaseDictionary* stored) {
     std::vector<std::pair<BaseString*, KeyValueSetResult>> changes;
     {
         std::lock_guard lock(changing_);
-        // Who began the file anew may have known less than we do, and old values of what we had changed.
-        const bool continuesOurs = objectsAreEqual(stored->objectForKey(originKey), content->objectForKey(originKey));
+        // Who began the file anew may have known less than we do, and old values of what we had changed. Without an
+        // origin it comes from a person or an earlier version.
+        BaseObject* origin = stored->objectForKey(originKey);
+        const bool continuesOurs = !origin || objectsAreEqual(origin, content->objectForKey(originKey));
         const auto take = [&](BaseString* key) {
             const std::string name(key->view());
             const bool isOurs = unsaved_.contains(name) || beingSaved_.contains(name) || key->isEqual(originKey);
@@ -166,7 +168,7 @@ void SettingsGroup::takeIn(BaseDictionary* stored) {
                 if (!stored->containsKey(key)) take(key);
         for (BaseString* key : *stored->allKeysAsStrings()) take(key);
         // Last: where memory was refused before, the next call must see the same.
-        content->setObjectForKey(stored->objectForKey(originKey), originKey);
+        content->setObjectForKey(origin, originKey);
     }
     // On another thread: whoever saves holds locks that an observer may need.
     for (const auto& [key, change] : changes)
