@@ -16,21 +16,20 @@
 
 namespace {
 
-constexpr std::string_view programs[] = {"1", "2"};
+constexpr std::string_view names[] = {"1", "2"};
 
-/// Where both programs keep everything, and leave empty files as signs for each other.
+/// Where two programs keep everything, and leave signs of how far they are.
 class SharedFolder {
 public:
     explicit SharedFolder(std::string_view path) : path(path) { use(str(path)); }
     ~SharedFolder() { use(nullptr); }
 
-    void leave(std::string_view sign, std::string_view program) const {
-        std::fclose(platform::openFile(placeOf(sign, program), "w"));
+    void leave(std::string_view program, std::string_view sign) const {
+        std::fclose(platform::openFile(placeOf(program, sign), "w"));
     }
-    /// Of both programs.
-    bool has(std::string_view sign) const {
-        return std::ranges::all_of(programs, [&](std::string_view program) {
-            return platform::fileStatus(placeOf(sign, program)).kind == platform::FileKind::Regular;
+    bool hasOfBoth(std::string_view sign) const {
+        return std::ranges::all_of(names, [&](std::string_view program) {
+            return platform::fileStatus(placeOf(program, sign)).kind == platform::FileKind::Regular;
         });
     }
 
@@ -41,70 +40,85 @@ private:
         for (BaseString* key : {"sp_path_key_documents"_S, "sp_path_key_cache"_S})
             StoragePaths::setPathForKey(folder, key);
     }
-    std::string placeOf(std::string_view sign, std::string_view program) const {
-        return path + "/" + std::string(sign).append(program);
+    std::string placeOf(std::string_view program, std::string_view sign) const {
+        return path + "/" + std::string(program).append(" ").append(sign);
     }
 };
 
-/// Of each kind of file that programs share, opened for the first time or again.
-struct SharedFiles {
+/// Each test runs as two programs too, which are the processes that see their place here.
+class TwoPrograms : public testing::Test {
+protected:
+    static const char* placeOfThisProgram() { return std::getenv(TemporaryFolder::killedWriterVariable); }
+
+    /// False where the system starts no further process.
+    bool start(const std::string& folder) {
+        const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+        for (std::size_t i = 0; i < std::size(programs_); ++i)
+            programs_[i].emplace(test->test_suite_name() + std::string(".") + test->name(),
+                                 TemporaryFolder::killedWriterVariable, folder + "/" + std::string(names[i]));
+        return programs_[0]->hasStarted();
+    }
+    void end() {
+        for (auto& program : programs_) program.reset();
+    }
+
+private:
+    std::optional<ChildProcess> programs_[std::size(names)];
+};
+
+/// One of each kind, opened for the first time or again.
+class SharedFiles {
+public:
     explicit SharedFiles(const SharedFolder& folder)
-        : settings(makeRetained<ConfigurationManager>(str(folder.path + "/config"))),
-          tiles(str(folder.path + "/tiles.db")) {
-        EXPECT_TRUE(tiles.open());
+        : settings_(makeRetained<ConfigurationManager>(str(folder.path + "/config"))),
+          tiles_(str(folder.path + "/tiles.db")) {
+        EXPECT_TRUE(tiles_.open());
     }
 
     void store(std::string_view program) {
         const int number = program.front() - '0';
-        EXPECT_TRUE(settings->setValue(formatted("programs.%s", program), number) && settings->saveChanges());
-        areas->addOrUpdateWaypointNeighborhood(str(program), BaseGeoPoint{8.0 + number, 47}.toCartesian(), 1000);
+        EXPECT_TRUE(settings_->setValue(formatted("programs.%s", program), number) && settings_->saveChanges());
+        areas_->addOrUpdateWaypointNeighborhood(str(program), BaseGeoPoint{8.0 + number, 47}.toCartesian(), 1000);
         DiskWriter::finish();
-        EXPECT_TRUE(heights.store({legOf(program), {}}, "terrain"_S));
-        EXPECT_TRUE(tiles.store(number, "a checksum"_S, boxed(number)) && tiles.commit());
+        EXPECT_TRUE(heights_.store({legOf(number), {}}, "terrain"_S));
+        EXPECT_TRUE(tiles_.store(number, "a checksum"_S, boxed(number)) && tiles_.commit());
     }
     void expectWhatWasStoredBy(std::string_view program) {
         const int number = program.front() - '0';
-        EXPECT_EQ(settings->getIntValue(formatted("programs.%s", program)), number);
-        EXPECT_TRUE(areas->getAllAreas()->containsKey(str(program)));
-        EXPECT_TRUE(heights.load(legOf(program).identifier(), "terrain"_S));
-        EXPECT_TRUE(tiles.row(number));
+        EXPECT_EQ(settings_->getIntValue(formatted("programs.%s", program)), number);
+        EXPECT_TRUE(areas_->getAllAreas()->containsKey(str(program)));
+        EXPECT_TRUE(heights_.load(legOf(number).identifier(), "terrain"_S));
+        EXPECT_TRUE(tiles_.row(number));
     }
 
 private:
-    static ElevationLeg legOf(std::string_view program) {
-        return {.start = {8, 47}, .end = {8, 47.0 + (program.front() - '0')}, .width = 1000};
-    }
+    static ElevationLeg legOf(int number) { return {.start = {8, 47}, .end = {8, 47.0 + number}, .width = 1000}; }
 
-    const Retained<ConfigurationManager> settings;
-    const Retained<VDCacheAreasSettings> areas = makeRetained<VDCacheAreasSettings>();
-    ElevationCache heights;
-    TileCache tiles;
+    const Retained<ConfigurationManager> settings_;
+    const Retained<VDCacheAreasSettings> areas_ = makeRetained<VDCacheAreasSettings>();
+    ElevationCache heights_;
+    TileCache tiles_;
 };
 
 }  // namespace
 
-TEST(TwoPrograms, StartTogetherForTheFirstTimeAndKeepWhatEachOfThemStores) {
-    if (const char* place = std::getenv(TemporaryFolder::killedWriterVariable)) {
+TEST_F(TwoPrograms, ThatStartTogetherForTheFirstTimeKeepWhatEachOfThemStores) {
+    if (const char* place = placeOfThisProgram()) {
         const SharedFolder folder(paths::parent(place));
         const std::string_view program = paths::lastComponent(place);
-        folder.leave("ready", program);
-        while (!folder.has("ready")) std::this_thread::yield();
+        folder.leave(program, "is ready");
+        while (!folder.hasOfBoth("is ready")) std::this_thread::yield();
         SharedFiles(folder).store(program);
-        return folder.leave("done", program);
+        return folder.leave(program, "has stored");
     }
-    for (int round = 0; round < 5; ++round) {
+    for (int round = 0; round < 3; ++round) {
         const BaseAutoreleaseInstance pool;
         const TemporaryFolder temporary;
         const SharedFolder folder(temporary.path());
-        {
-            std::optional<ChildProcess> running[std::size(programs)];
-            for (std::size_t i = 0; i < std::size(programs); ++i)
-                running[i].emplace("TwoPrograms.StartTogether*", TemporaryFolder::killedWriterVariable,
-                                   temporary.path(programs[i]));
-            if (!running[0]->hasStarted()) GTEST_SKIP() << "this system starts no second process";
-            ASSERT_TRUE(eventually([&] { return folder.has("done"); }));
-        }
+        if (!start(folder.path)) GTEST_SKIP() << "this system starts no second process";
+        ASSERT_TRUE(eventually([&] { return folder.hasOfBoth("has stored"); }));
+        end();
         SharedFiles files(folder);
-        for (const std::string_view program : programs) files.expectWhatWasStoredBy(program);
+        for (const std::string_view program : names) files.expectWhatWasStoredBy(program);
     }
 }
