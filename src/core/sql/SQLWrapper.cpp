@@ -39,7 +39,6 @@ BaseString* damageMarkOf(BaseString* path) { return formatted("%S-damaged", path
 BaseString* makersLock() { return formatted("%S%P", BaseFile::temporaryDirectory(), "databases.lock"); }
 
 bool discard(BaseString* path, uint8_t mode) {
-    if (BaseFile::fileSizeAtPath(path) == 0) return true;
     if (!(mode & SQLMode::KeepDamagedFile)) return make<BaseFile>(path)->setLength(0);
     BaseString* aside =
         BaseFile::uniquePath(path->stringByDeletingLastPathComponent(), path->lastPathComponent(), "damaged"_S);
@@ -96,6 +95,7 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
 
     auto* database = new (AUTORELEASE) SQLWrapper(path, mode);
     const Step& isUsable = check ? check : hasTables;
+    const bool isEmpty = BaseFile::fileSizeAtPath(path) == 0;
     const uint64_t edition = BaseFile::editionAtPath(path);
     bool isFine = database->openContent(isUsable);
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
@@ -103,22 +103,22 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
         // Another program may have met the same file at the same moment, and have made it by now.
         const platform::FileLock turn(BaseFile::genericPathToOS(makersLock())->view());
         isFine = BaseFile::editionAtPath(path) != edition && database->openContent(isUsable);
-        if (!isFine && !database->couldNotRead_) isFine = database->beginAnew(creation, isUsable);
+        if (!isFine && !database->couldNotRead_)  // what was empty isn't emptied: it may just be filled
+            isFine = (isEmpty || discard(path, mode)) && database->beginAnew(creation, isUsable);
     }
     if (isFine && isShared) reference->target = database;
     return isFine ? database : nullptr;
 }
 
 bool SQLWrapper::openContent(const Step& isUsable) {
+    if (BaseFile::fileSizeAtPath(path_) != 0 && openDB() && passes(isUsable) && isIntact()) return true;
     close();
     damageCount_ = 0;
-    return BaseFile::fileSizeAtPath(path_) != 0 && openDB() && passes(isUsable) && isIntact();
+    return false;
 }
 
 bool SQLWrapper::beginAnew(const Step& creation, const Step& isUsable) {
-    close();
-    damageCount_ = 0;
-    if (!discard(path_, mode_) || !openDB() || !createContent(creation) || !passes(isUsable)) return false;
+    if (!openDB() || !createContent(creation) || !passes(isUsable)) return false;
     if (mode_ & SQLMode::Replaceable) BaseFile::deleteFile(damageMarkOf(path_));
     return true;
 }
