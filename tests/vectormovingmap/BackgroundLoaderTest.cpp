@@ -18,6 +18,7 @@
 #include "platform/files.h"
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordataengine/styles/VectorEngineLuaStyle.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/data/VectorEngineTextureData.h"
@@ -341,6 +342,42 @@ TEST_F(BackgroundLoader, UsesOnlyLoadersThatOpenAndActivate) {
     awaitRequests();
     EXPECT_EQ(background->getSourcesList()->count(), 0u);
     EXPECT_FALSE(resting->isActive);
+}
+
+TEST_F(BackgroundLoader, TakesALoaderInOnceItsSourceCanBeOpened) {
+    auto* late = make<ScriptedLoader>();
+    auto* removed = make<ScriptedLoader>();
+    late->opens = removed->opens = false;
+    background->pauseBetweenOpenings = 0.01;
+    for (auto* loader : {late, removed}) background->addSource(loader);
+    background->removeSource(removed);
+    takeView(addLoader());
+    EXPECT_EQ(late->calls, 0);
+    late->opens = removed->opens = true;
+    takeView(late);
+    EXPECT_EQ(background->getSourcesList()->count(), 2u);
+}
+
+TEST_F(BackgroundLoader, LeavesNoSourceAtWorkAfterItsEnd) {
+    settings.set("VoskelTileServerURL"_S, "http://127.0.0.1:1"_S);
+    settings.set(setting::notamsOnMap, false);
+    {
+        BaseAutoreleaseInstance pool;
+        start(0);
+    }
+    const auto openSources = [] {
+        BaseAutoreleaseInstance pool;
+        return VDDatabaseServerSource::getCacheStatus()->count();
+    };
+    ASSERT_TRUE(eventually([&] { return openSources() == 5; }));
+    {
+        BaseAutoreleaseInstance pool;
+        BaseArray* loaders = background->getSourcesList();
+        background->stop();
+        for (BaseObject* loader : *loaders)
+            NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, Array(1), "source"_S, loader));
+    }
+    EXPECT_TRUE(eventually([&] { return openSources() == 0; }));
 }
 
 TEST_F(BackgroundLoader, LoadsForcedTilesInPlaceOfThoseInViewAndAnnouncesTheirLevel) {

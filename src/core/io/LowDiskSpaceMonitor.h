@@ -14,6 +14,8 @@ inline constexpr BaseString* diskSpaceStateChanged = "kLowDiskSpaceStateChanged"
 class LowDiskSpaceMonitor final : public Object<"LowDiskSpaceMonitor"> {
 public:
     static constexpr uint64_t unknown = ~uint64_t{0};
+    /// The last bytes, which are kept for settings and routes.
+    static constexpr uint64_t reserve = 20'000'000;
 
     /// Watches from the first call on.
     static LowDiskSpaceMonitor* instance();

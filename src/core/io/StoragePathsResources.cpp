@@ -117,9 +117,12 @@ private:
     static bool write(std::span<const uint8_t> bytes, BaseString* path) {
         BaseAutoreleaseInstance pool;
         BaseString* ownName = BaseFile::temporaryFilePath(path->pathExtension())->lastPathComponent();
-        BaseFile* file = BaseFile::fileAtPath(path->stringByReplacingLastPathComponent(ownName), BaseFile::OpenEmpty);
-        return file && file->writeIO(bytes.data(), bytes.size()) && file->commitAtomicWrite() &&
-               BaseFile::movePath(file->getPath(), path);
+        BaseString* ownPath = path->stringByReplacingLastPathComponent(ownName);
+        const auto file = makeRetained<BaseFile>(ownPath, BaseFile::OpenEmpty);
+        if (file->writeIO(bytes.data(), bytes.size()) && file->commitAtomicWrite() && BaseFile::movePath(ownPath, path))
+            return true;
+        file->remove();  // a part of it would take the last room on a full disk
+        return false;
     }
 
     std::mutex mutex_;

@@ -177,12 +177,31 @@ void SQLWrapper::close() {
     sqlite3_close_v2(connection_.exchange(nullptr));
 }
 
-bool SQLWrapper::replaceFile(BaseString* source) {
+bool SQLWrapper::replaceContent(SQLWrapper* source) {
     const Lock lock = scopedLock();
-    close();
-    const bool isMoved = BaseFile::movePath(source, path_);
-    if (isMoved) damageCount_ = 0;
-    return openDB() && isMoved;
+    int result = connection_ || openDB() ? copyPagesFrom(source) : SQLITE_CANTOPEN;
+    if (result == SQLITE_NOTADB || result == SQLITE_CORRUPT) {  // not even the first page can be read, by anybody
+        close();
+        result = makeRetained<BaseFile>(path_)->setLength(0) && openDB() ? copyPagesFrom(source) : SQLITE_IOERR;
+    }
+    if (result == SQLITE_DONE)
+        damageCount_ = 0;
+    else
+        logError("The content of %S can't be replaced: %s", path_, sqlite3_errstr(result));
+    return result == SQLITE_DONE;
+}
+
+/// As one transaction.
+int SQLWrapper::copyPagesFrom(SQLWrapper* source) {
+    constexpr int pagesInAStep = 256;  // others can read the source between two steps
+    statements_->clear();
+    if (!sqlite3_get_autocommit(connection_)) sqlite3_exec(connection_, "ROLLBACK", nullptr, nullptr, nullptr);
+    sqlite3_backup* copy = sqlite3_backup_init(connection_, "main", source->connection_, "main");
+    if (!copy) return sqlite3_errcode(connection_);
+    int result = SQLITE_OK;
+    while (result == SQLITE_OK) result = sqlite3_backup_step(copy, pagesInAStep);
+    const int end = sqlite3_backup_finish(copy);
+    return (end == SQLITE_OK ? result : end) & 0xFF;
 }
 
 bool SQLWrapper::passes(const Step& step) {

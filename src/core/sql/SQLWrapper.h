@@ -79,9 +79,9 @@ public:
     uint32_t damageCount() const { return damageCount_; }
     /// Reads all of the file. What it finds is counted as well.
     void searchForDamage();
-    /// Moves that file to the place of this one, for all who share the connection; registered functions and an open
-    /// transaction are lost. After a failure the old file is open again.
-    bool replaceFile(BaseString* source);
+    /// Takes over all tables of another database in place of its own, at once for all who have the file open, also in
+    /// other programs; an open transaction is lost. After a failure nothing has changed.
+    bool replaceContent(SQLWrapper* source);
 
     /// Throws an `SQLException` with the latest query, or `std::bad_alloc` where SQLite was refused memory.
     [[noreturn]] void error(BaseString* message);
@@ -108,6 +108,7 @@ private:
     bool passes(const Step& step);
     bool createContent(const Step& creation);
     bool passesAsOneTransaction(const Step& step);
+    int copyPagesFrom(SQLWrapper* source);
     /// Whether a commit returns only when it would survive a power cut.
     void setWaitsForDisk(bool waits);
 

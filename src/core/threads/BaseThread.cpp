@@ -10,6 +10,7 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/Format.h"
 #include "core/threads/BaseThreadManager.h"
+#include "core/threads/StartsAgain.h"
 #include "core/threads/logExceptions.h"
 #include "platform/clock.h"
 #include "platform/process.h"
@@ -60,9 +61,17 @@ struct BaseThread::Control {
     std::atomic<bool> wasStopped = false;  // and not started again
     std::list<Call> calls;                 // an empty one needs no memory, so that a thread's object can always end
     uint64_t callsPosted = 0;              // in total
+    bool takesCalls = true;
     Happenings changes;
 
     uint64_t callsTaken() const { return callsPosted - calls.size(); }
+
+    void refuseCalls() {
+        std::list<Call> uncalled;  // released without the lock
+        std::lock_guard lock(mutex);
+        takesCalls = false;
+        uncalled.swap(calls);
+    }
 
     template <class Change>
     void update(Change change) {
@@ -180,6 +189,8 @@ bool BaseThread::stopThread() {
     thread_.join();
     control_->wasStopped = true;
     control_->setState(Idle);
+    const auto* startsAgain = dynamic_cast<StartsAgain*>(this);
+    if (startsAgain && startsAgain->isOver()) control_->refuseCalls();
     return true;
 }
 
@@ -230,6 +241,7 @@ bool BaseThread::isHeldByOthers() const {
 
 void BaseThread::runOnThread(Call call) {
     updateAndNotify([this, &call] {
+        if (!control_->takesCalls) return;
         control_->calls.push_back(std::move(call));
         ++control_->callsPosted;
     });

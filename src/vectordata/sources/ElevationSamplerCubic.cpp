@@ -95,8 +95,9 @@ void ElevationSamplerCubic::takeMetadata() {
     BaseAutoreleaseInstance pool;
     std::lock_guard lock(lock_);
     BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
-    Layer found{table->intForKey("max_lod"_S), gridSizeOf(table), formerGridSizesOf(table)};
+    Layer found{table->intForKey("max_lod"_S), commonLevelOf(table), gridSizeOf(table), formerGridSizesOf(table)};
     if (source_->isTileServerSource()) found.level = std::min(found.level, TileCache::deepestLevel);
+    found.coarsestLevel = std::min(found.coarsestLevel, found.level);
     const bool isTerrain = objectsAreEqual(table->objectForKey(metadataKey::featureClass), "Elevation.Tile"_S) &&
                            decompressionCode(table->stringForKey(metadataKey::compression)) == BrotliCompression;
     if (isTerrain && found.size.isValid() && TileCubic::isValid(found.level, 0, 0, 0)) layer_ = found;
@@ -113,11 +114,11 @@ double ElevationSamplerCubic::elevationAtPoint(const BaseGeoPoint& point) {
     const std::optional<Layer> known = layer();
     if (!known || !point.isValid()) return invalidElevation;
     const FacePoint position = point.toCartesian().toCubic(anyFace);
-    TileCubic tile(position, known->level);
-    const Retained<Elevation::Tile> data = tileWithHeights(&tile, *known);
+    BaseAutoreleaseInstance pool;
+    const auto [tile, data] = finestStored(make<TileCubic>(position, known->level), *known);
     if (!data) return invalidElevation;
 
-    const auto [x, y] = tile.localPointForCubicPoint(position);
+    const auto [x, y] = tile->localPointForCubicPoint(position);
     const auto [width, height] = known->size;
     const int16_t metres = valuesOf(data->matrice)[partAt(x, width) + width * partAt(y, height)];
     return metres > Elevation::noData ? metres : invalidElevation;
@@ -159,15 +160,14 @@ bool ElevationSamplerCubic::extendByFace(Range& range, BasePolygonT<BaseGeoPoint
             if (!part->hasPaths()) continue;
 
             const bool isCovered = std::abs(part->area()) >= 0.9999 * std::abs(whole->area());
-            const Retained<Elevation::Tile> data =
-                isCovered ? tileWithExtremes(tile, layer) : tileWithHeights(tile, layer);
-            if (!data) return false;
-            if (isCovered) {
-                range.extend(data->min_elevation);
-                range.extend(data->max_elevation);
-            } else {
-                range.extendByCells(data, layer.size, tile->faceRect(), clipping.toMultiPolygons(part));
+            if (const auto extremes = isCovered ? tileWithExtremes(tile, layer) : nullptr) {
+                range.extend(extremes->min_elevation);
+                range.extend(extremes->max_elevation);
+                continue;
             }
+            const auto [place, data] = finestStored(tile, layer);
+            if (!data) return false;
+            range.extendByCells(data, layer.size, place->faceRect(), clipping.toMultiPolygons(part));
         }
     return true;
 }
@@ -176,13 +176,13 @@ BaseString* ElevationSamplerCubic::configurationId(BaseString* legIdentifier) {
     BaseAutoreleaseInstance pool;
     BaseArray* corridor = corridorOf(legIdentifier);
     if (!corridor) return ""_S;
-    const int32_t level = layer().value_or(Layer()).level;
+    const Layer known = layer().value_or(Layer());
     auto* checksums = make<BaseMutableString>();
     const char* separator = "";
-    for (auto* tile : *VDDatabaseServerSource::tilesCoveringPolygons(corridor, level)) {
-        if (tile->lod != level) continue;
+    for (auto* tile : *VDDatabaseServerSource::tilesCoveringPolygons(corridor, known.level)) {
+        if (tile->lod != known.level) continue;
         checksums->append(std::exchange(separator, ","));
-        checksums->appendString(source_->getTileChecksum(tile));
+        checksums->appendString(checksumOfFinestStored(tile, known));
     }
     return pool.keep(checksums);
 }
@@ -193,6 +193,22 @@ bool ElevationSamplerCubic::tryReading(const std::function<void()>& work) {
 }
 
 // The decoded tiles
+
+ElevationSamplerCubic::PlacedTile ElevationSamplerCubic::finestStored(TileCubic* tile, const Layer& layer) {
+    for (; tile && tile->lod >= layer.coarsestLevel; tile = tile->parent())
+        if (const auto heights = tileWithHeights(tile, layer)) return {tile, heights};
+    return {};
+}
+
+/// "-" where there is none.
+BaseString* ElevationSamplerCubic::checksumOfFinestStored(TileCubic* tile, const Layer& layer) {
+    BaseString* checksum = source_->getTileChecksum(tile);
+    while (checksum->view() == "-" && tile->lod > layer.coarsestLevel) {
+        tile = tile->parent();
+        checksum = source_->getTileChecksum(tile);
+    }
+    return checksum;
+}
 
 const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint64_t id, const Layer& layer) {
     const auto found = std::ranges::find_if(cache_, [&](const CachedTile& cached) {

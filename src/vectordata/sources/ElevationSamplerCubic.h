@@ -12,6 +12,7 @@
 class TileCubic;
 
 /// Answers questions about the terrain from the finest elevation tiles of a source, by the nearest cell of their grids.
+/// Where a finer edition is still to come, the finest tiles of the one before answer; coarser ones would hide peaks.
 ///
 /// Any thread may ask. When the source gets new tiles or metadata it posts `notification::elevationChanged`.
 class ElevationSamplerCubic final : public Object<"ElevationSamplerCubic", ElevationSampler> {
@@ -34,7 +35,7 @@ protected:
 private:
     /// What the source's metadata says.
     struct Layer {
-        int32_t level = 0;
+        int32_t level = 0, coarsestLevel = 0;
         Elevation::GridSize size;
         std::vector<Elevation::GridSize> formerSizes;
     };
@@ -43,10 +44,16 @@ private:
         Elevation::GridSize size;        ///< for which it was decoded
         Retained<Elevation::Tile> tile;  ///< null for one that the source doesn't have
     };
+    struct PlacedTile {
+        Retained<TileCubic> place;
+        Retained<Elevation::Tile> heights;  ///< null where there are none
+    };
     class Range;
 
     void takeMetadata();
     std::optional<Layer> layer();
+    PlacedTile finestStored(TileCubic* tile, const Layer& layer);
+    BaseString* checksumOfFinestStored(TileCubic* tile, const Layer& layer);
     Retained<Elevation::Tile> tileWithHeights(TileCubic* tile, const Layer& layer);
     /// Under the lock. Makes it the one that was used last.
     const CachedTile* findCached(uint64_t id, const Layer& layer);

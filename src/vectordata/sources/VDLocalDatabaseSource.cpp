@@ -1,5 +1,6 @@
 #include "vectordata/sources/VDLocalDatabaseSource.h"
 
+#include "core/io/StoragePaths.h"
 #include "core/sql/SQLCursor.h"
 #include "core/text/Format.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -19,9 +20,16 @@ BaseString* firstTableOfTilesOrAreas(BaseDictionary* metadata) {
 
 }  // namespace
 
+VDLocalDatabaseSource* VDLocalDatabaseSource::ofResource(BaseString* name) {
+    auto* source = make<VDLocalDatabaseSource>(nullptr);
+    source->resource_ = name;
+    return source;
+}
+
 bool VDLocalDatabaseSource::open() {
     if (database_) return true;
     BaseAutoreleaseInstance pool;
+    if (resource_) path_ = StoragePaths::filePathFromResources(resource_);
     SQLWrapper* database = path_ ? SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Keep16Statements) : nullptr;
     metadata_ = make<VectorDatabaseMetadata>(database)->valuesOfAllTables();
     if (!metadata_) return false;

@@ -10,6 +10,8 @@ public:
     /// Without a name the first table of tiles or areas is served, and all tables where there is no such.
     explicit VDLocalDatabaseSource(BaseString* path, BaseString* tableName = nullptr)
         : path_(path), tableName_(tableName) {}
+    /// A resource becomes a file when the source is opened.
+    static VDLocalDatabaseSource* ofResource(BaseString* name);
 
     bool open() override;
     BaseBuffer* getTileData(TileAbstract* tile) override;
@@ -25,7 +27,8 @@ public:
 private:
     void prepareReading();
 
-    const Retained<BaseString> path_;
+    Retained<BaseString> resource_;  ///< null for any other file
+    Retained<BaseString> path_;
     Retained<BaseString> tableName_;
     Retained<SQLWrapper> database_;
     Retained<BaseDictionary> metadata_;

@@ -1,5 +1,7 @@
 #include "vectordata/sources/VDNotamsSource.h"
 
+#include <random>
+
 #include "communication/BaseCurlHttpRequest.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
@@ -9,6 +11,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/inTransaction.h"
 #include "core/threads/logExceptions.h"
+#include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "platform/clock.h"
 #include "vectordata/filters/VDNotamFilter.h"
@@ -37,14 +40,16 @@ bool markAsApplied(BaseDictionary* file, SQLWrapper* database, BaseString* table
                                     table);
 }
 
-/// False for what is no NOTAM database.
-bool markDownloadedDatabase(BaseDictionary* file, BaseString* path) {
+/// Where a source leaves what it has of a download when it ends. The next one goes on with that.
+BaseString* partForTheNext(BaseString* path) { return formatted("%S.tmp", path); }
+
+/// Null for what is no NOTAM database.
+Retained<SQLWrapper> openDownload(BaseDictionary* file, BaseString* path) {
+    BaseAutoreleaseInstance pool;
     SQLWrapper* database = SQLWrapper::open(path, SQLMode::ReadWrite);
-    if (!database) return false;
     BaseString* table = notamTableOf(database);
     const bool isMarked = table && inTransaction(database, [=] { return markAsApplied(file, database, table); });
-    database->close();
-    return isMarked;
+    return isMarked ? database : nullptr;
 }
 
 bool applyRows(Aero::NotamUpdates* updates, SQLWrapper* database, BaseString* table) {
@@ -70,9 +75,15 @@ bool applyRows(Aero::NotamUpdates* updates, SQLWrapper* database, BaseString* ta
 
 }  // namespace
 
-VDNotamsSource::VDNotamsSource(BaseString* path) : path_(path) { ensureAeroMessagesRegistered(); }
+VDNotamsSource::VDNotamsSource(BaseString* path)
+    : path_(path), downloadPath_(formatted("%S.%08x.tmp", path, std::random_device()())) {
+    ensureAeroMessagesRegistered();
+}
 
-VDNotamsSource::~VDNotamsSource() = default;
+VDNotamsSource::~VDNotamsSource() {
+    if (BaseFile::fileExistsAtPath(downloadPath_)) BaseFile::movePath(downloadPath_, partForTheNext(path_));
+    BaseCurlHttpRequest::deletePart(downloadPath_);
+}
 
 SQLWrapper* VDNotamsSource::getDatabase() { return database_.get(); }
 
@@ -80,8 +91,20 @@ bool VDNotamsSource::open() {
     if (isStarted()) return true;
     BaseAutoreleaseInstance pool;
     stopPredecessor();
+    takeOverDownload();
     openDatabase();
     return startThread();
+}
+
+/// Each source downloads to a file of its own: another program may be downloading at this moment.
+void VDNotamsSource::takeOverDownload() {
+    if (BaseFile::fileExistsAtPath(partForTheNext(path_))) BaseFile::movePath(partForTheNext(path_), downloadPath_);
+    constexpr double longestPause = 3600;  // seconds
+    for (BaseString* name : *BaseFile::findFilesWithPattern(formatted("%S.*", path_))) {
+        BaseString* download = path_->stringByReplacingLastPathComponent(name);
+        const double age = BaseDate::currentTime() - BaseFile::modificationTimeAtPath(download);
+        if (!download->isEqual(downloadPath_) && age > longestPause) BaseFile::deleteFile(download);
+    }
 }
 
 /// A source that was dropped a moment ago may be in the middle of an update.
@@ -103,10 +126,30 @@ void VDNotamsSource::openDatabase() {
     SQLWrapper* database = SQLWrapper::open(
         path_, SQLMode::ReadWrite, [](SQLWrapper*) { return true; },
         [](SQLWrapper* opened) { return opened->getTableNames() != nullptr; });
+    if (!database) return;  // the next poll tries again
     database_.set(database);
-    tableName_ = notamTableOf(database);
-    metadata_.set(tableName_ ? make<VectorDatabaseMetadata>(database)->valuesOfAllTables() : nullptr);
-    if (database) registerSQLFct_SearchTileInRTree("in_tile"_S);
+    readMetadata();
+    registerSQLFct_SearchTileInRTree("in_tile"_S);
+}
+
+void VDNotamsSource::readMetadata() {
+    SQLWrapper* database = getDatabase();
+    BaseString* table = notamTableOf(database);
+    BaseDictionary* metadata = table ? make<VectorDatabaseMetadata>(database)->valuesOfAllTables() : nullptr;
+    if (!metadata) return;  // it may be locked; what is known still holds
+    tableName_ = table;
+    metadata_.set(metadata);
+}
+
+/// They may have filled the file, or applied what this one would ask for.
+void VDNotamsSource::followOtherPrograms() {
+    const Retained<BaseDictionary> known = getMetadata();
+    if (getDatabase())
+        readMetadata();
+    else
+        openDatabase();
+    if (!objectsAreEqual(known, getMetadata()))
+        NotificationCenter::notify(notification::metadataArrived, nullptr, this);
 }
 
 void VDNotamsSource::threadMethod() {
@@ -139,15 +182,16 @@ void VDNotamsSource::tileIsDamaged(TileAbstract*) {
     });
 }
 
-BaseString* VDNotamsSource::lastAppliedChecksum() {
-    if (!tableName_ || rows_ == Rows::Damaged || getDatabase()->damageCount() > 0) return nullptr;
-    return orEmpty(getMetadata())->dictionaryForKey(tableName_)->stringForKey(checksumKey);
+BaseString* VDNotamsSource::lastChecksum() {
+    return tableName_ ? orEmpty(getMetadata())->dictionaryForKey(tableName_)->stringForKey(checksumKey) : nullptr;
 }
 
 bool VDNotamsSource::poll() {
+    followOtherPrograms();
     BaseString* url = URLHelper::sharedInstance()->getNotamURL();
-    if (BaseString* checksum = lastAppliedChecksum())
-        url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
+    BaseString* checksum = lastChecksum();
+    const bool needsAll = !checksum || rows_ == Rows::Damaged || getDatabase()->damageCount() > 0;
+    if (!needsAll) url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
     BaseDictionary* answer = nullptr;
     const auto ask = [&] {
         answer = cast<BaseDictionary>(JSONParser::parseJSON(newRequest()->sendGetRequest(url), false));
@@ -197,23 +241,20 @@ bool VDNotamsSource::whileDownloading(const std::function<bool()>& work) {
 }
 
 bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
-    BaseString* download = formatted("%S.tmp", path_.get());
-    BaseString* journal = formatted("%S-journal", download);  // of an earlier download, if a crash has left it
-    if (BaseFile::fileExistsAtPath(journal) && !BaseFile::deleteFile(journal)) return false;
-    if (!newRequest()->downloadToFile(file->stringForKey("url"_S, ""_S), download,
+    if (!newRequest()->downloadToFile(file->stringForKey("url"_S, ""_S), downloadPath_,
                                       file->stringForKey("checksum"_S, ""_S)))
         return false;
-    if (!markDownloadedDatabase(file, download)) {
-        BaseFile::deleteFile(download);
-        return false;
+    Retained<SQLWrapper> download = openDownload(file, downloadPath_);
+    bool isReplaced = false;
+    if (download && getDatabase()) {
+        const LightMutex::WriteLock lock(readLock_);
+        isReplaced = getDatabase()->replaceContent(download);
+        openDatabase();
     }
-
-    LightMutex::WriteLock lock(readLock_);
-    if (SQLWrapper* old = getDatabase()) old->close();
-    const bool isMoved = BaseFile::movePath(download, path_);
-    openDatabase();
-    if (isMoved && rows_ == Rows::Damaged) rows_ = Rows::FetchedAgain;
-    return isMoved;
+    download = nullptr;  // closes it
+    BaseFile::deleteFile(downloadPath_);
+    if (isReplaced && rows_ == Rows::Damaged) rows_ = Rows::FetchedAgain;
+    return isReplaced;
 }
 
 bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
@@ -224,7 +265,10 @@ bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
 
     SQLWrapper* database = getDatabase();
     const auto apply = [&] {
-        return applyRows(updates, database, tableName_) && markAsApplied(file, database, tableName_);
+        // Another program may have applied this file and later ones, which must not be undone.
+        auto* stored = make<VectorDatabaseMetadata>(database)->valueForKey(checksumKey, tableName_);
+        return objectsAreEqual(stored, lastChecksum()) && applyRows(updates, database, tableName_) &&
+               markAsApplied(file, database, tableName_);
     };
     if (!inTransaction(database, apply)) return false;
     if (BaseDictionary* metadata = make<VectorDatabaseMetadata>(database)->valuesOfAllTables()) metadata_.set(metadata);

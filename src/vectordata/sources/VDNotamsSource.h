@@ -16,7 +16,8 @@ class BaseCurlHttpRequest;
 
 /// The NOTAM database, which a thread of its own keeps current: it asks the NOTAM service what has come since the last
 /// file that it applied, and gets whole databases or changes of rows. Each is applied completely or not at all.
-/// A damaged database is shown as far as it can be read, until a whole one has come in its place.
+/// A damaged database is shown as far as it can be read, until a whole one has come in its place. Several programs may
+/// keep one file current: each goes on from what it holds.
 ///
 /// Loaders query the database on any thread, under a `ReadLock`. The thread ends when nobody else holds the source, or
 /// when another source opens the same file.
@@ -38,7 +39,7 @@ public:
     BaseDictionary* getMetadata() override { return metadata_.get(); }
     BaseString* getPath() override { return path_; }
     bool isTileServerSource() override { return false; }
-    /// Good until the read lock ends: a new database closes it.
+    /// Its tables stay as they are until the read lock ends.
     SQLWrapper* getDatabase() override;
     void lockForReading() override { readLock_.lockForReading(); }
     void unlockForReading() override { readLock_.unlockReading(); }
@@ -48,11 +49,14 @@ public:
 private:
     void stopPredecessor();
     void openDatabase();
+    void readMetadata();
+    void followOtherPrograms();
+    void takeOverDownload();
     void threadMethod() override;
     /// False when the service gave no list of files.
     bool poll();
-    /// Null where the next poll must bring a whole database.
-    BaseString* lastAppliedChecksum();
+    /// Of the last file that was applied; null without any.
+    BaseString* lastChecksum();
     void redrawAsOfNow();
     BaseCurlHttpRequest* newRequest();
     /// Tells the host that the network is in use meanwhile. Work that throws has failed.
@@ -61,8 +65,8 @@ private:
     bool replaceDatabase(BaseDictionary* file);
     bool applyUpdates(BaseDictionary* file);
 
-    const Retained<BaseString> path_;
-    LightMutex readLock_;  ///< its write side is held while the file is replaced
+    const Retained<BaseString> path_, downloadPath_;
+    LightMutex readLock_;  ///< its write side is held while all of the content is replaced
     LockedObjectSlot<SQLWrapper> database_;
     LockedObjectSlot<BaseDictionary> metadata_;
     Retained<BaseString> tableName_;  ///< null until the first database has arrived; for the thread alone

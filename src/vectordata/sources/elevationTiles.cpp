@@ -41,6 +41,13 @@ std::vector<Elevation::GridSize> formerGridSizesOf(BaseDictionary* tableMetadata
     return sizes;
 }
 
+int32_t commonLevelOf(BaseDictionary* tableMetadata) {
+    int32_t level = tableMetadata->intForKey("max_lod"_S);
+    for (auto* format : ItemsOf<BaseDictionary>(tileFormatsOf(tableMetadata)))
+        level = std::min(level, format->intForKey("max_lod"_S, level));
+    return level;
+}
+
 Elevation::Tile* decodeElevationTile(BaseBuffer* blob, Elevation::GridSize size,
                                      const std::vector<Elevation::GridSize>& formerSizes) {
     if (blob->length() == 0) return nullptr;

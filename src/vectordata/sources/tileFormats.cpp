@@ -8,7 +8,8 @@ namespace {
 constexpr BaseString* formerFormatsKey = "formerFormats"_S;
 
 BaseDictionary* formatOf(BaseDictionary* tableMetadata) {
-    return BaseDictionary::dictionaryWithKeysOfDictionary(tableMetadata, {metadataKey::compression, "raster_size"_S});
+    return BaseDictionary::dictionaryWithKeysOfDictionary(tableMetadata,
+                                                          {metadataKey::compression, "raster_size"_S, "max_lod"_S});
 }
 
 }  // namespace

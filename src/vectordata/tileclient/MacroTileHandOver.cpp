@@ -5,12 +5,8 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/tileMessages.h"
 
-namespace {
-
-/// No macro tile: under this identifier lies the record of what only former ones held.
-constexpr uint32_t formerTilesId = TileCache::tileListId - 1;
-
-}  // namespace
+/// No macro tile, but the record of what only former ones held.
+static constexpr uint32_t formerTilesId = TileCache::formerTilesId;
 
 bool MacroTileHandOver::replace(uint32_t id, BaseBuffer* macroTile) {
     CompactNumberSet *tiles = tilesInMacroTile(macroTile), *former = tilesHeldBy(id);

@@ -44,8 +44,17 @@ bool hasTransaction(SQLWrapper* database) {
     return database->connection() && !sqlite3_get_autocommit(database->connection());
 }
 
-/// Where a damaged file is rebuilt.
+/// Where the content of a damaged file is gathered.
 BaseString* draftOf(BaseString* path) { return formatted("%S-new", path); }
+
+/// Without a journal: nobody needs a part of it.
+Retained<SQLWrapper> openDraft(BaseString* path) {
+    BaseAutoreleaseInstance pool;
+    const Retained draft =
+        SQLWrapper::open(path, SQLMode::Unshared | SQLMode::Replaceable, createTables, hasOurVersion);
+    if (draft) draft->executeQuery("PRAGMA journal_mode=OFF"_S);
+    return draft;
+}
 
 BaseString* textOf(BaseDictionary* metadata) {
     using namespace describe;
@@ -232,9 +241,14 @@ std::optional<TileCache::NewTile> TileCache::newTile(int64_t id) const {
     return found == newTiles_.end() ? std::nullopt : std::optional(found->second);
 }
 
+SQLWrapper* TileCache::readable() const {
+    SQLWrapper* draft = draft_.get();
+    return draft ? draft : database_.load();
+}
+
 std::optional<TileCache::Row> TileCache::row(int64_t id) {
     if (const auto tile = newTile(id)) return tile->row();
-    SQLWrapper* database = database_;
+    SQLWrapper* database = readable();
     constexpr BaseString* sql =
         "SELECT length(data), md5, CASE typeof(data) WHEN 'integer' THEN data END FROM tiles WHERE id=?"_S;
     Row found;
@@ -246,20 +260,20 @@ std::optional<TileCache::Row> TileCache::row(int64_t id) {
 
 BaseObject* TileCache::data(int64_t id) {
     if (const auto tile = newTile(id)) return BaseObject::retainAutorelease(tile->data.get());
-    SQLWrapper* database = database_;
+    SQLWrapper* database = readable();
     BaseObject* found = nullptr;
     return database && database->executeQuery("SELECT data FROM tiles WHERE id=?"_S, id, &found) ? found : nullptr;
 }
 
 bool TileCache::tryReading(const std::function<void()>& work) const {
-    if (const SQLWrapper* database = database_) return database->tryUnderLock(work);
+    if (const SQLWrapper* database = readable()) return database->tryUnderLock(work);
     work();
     return true;
 }
 
 TileCache::CheckedData TileCache::checkedData(int64_t id) {
     if (const auto tile = newTile(id)) return {.data = BaseObject::retainAutorelease(tile->data.get())};
-    SQLWrapper* database = database_;
+    SQLWrapper* database = readable();
     if (!database) return {};
     BaseString* md5 = nullptr;
     BaseObject* found = nullptr;
@@ -358,11 +372,10 @@ CompactNumberSet* TileCache::extendArea(BaseString* name, BaseString* checksum, 
     return tiles;
 }
 
-CompactNumberSet* TileCache::tilesOfLastEdition(BaseString* area, BaseString* checksum) {
+CompactNumberSet* TileCache::lastTilesOfArea(BaseString* area, BaseString* checksum) {
     BaseBuffer* listed = nullptr;
     database_.load()->executeQuery(
-        "SELECT tiles_list FROM areas WHERE name=? AND checksum=? AND tag<>? ORDER BY id DESC LIMIT 1"_S, area,
-        checksum, tag_.get(), &listed);
+        "SELECT tiles_list FROM areas WHERE name=? AND checksum=? ORDER BY id DESC LIMIT 1"_S, area, checksum, &listed);
     return decodeTileList(listed);
 }
 
@@ -407,7 +420,7 @@ CompactNumberSet* TileCache::rebuild(const Rescue& rescue) {
     SQLWrapper* database = database_;
     BaseString* draftPath = draftOf(path);
     BaseFile::deleteFile(draftPath);
-    SQLWrapper* draft = SQLWrapper::open(draftPath, SQLMode::Unshared, createTables, hasOurVersion);
+    Retained<SQLWrapper> draft = openDraft(draftPath);
     bool isWritten = draft && draft->executeQuery("BEGIN"_S);
 
     auto* rescued = make<CompactNumberSet>();
@@ -429,11 +442,13 @@ CompactNumberSet* TileCache::rebuild(const Rescue& rescue) {
     if (isGoneThrough) tagTiles_->intersect(*rescued);
     isWritten = isWritten && isGoneThrough && describeRescuedTiles(draft, *rescued, rescue.metadata) &&
                 draft->executeQuery("COMMIT"_S);
-    if (draft) draft->close();
-
-    if (const auto lock = database->scopedLock();
-        isWritten && !isReplaced(database) && database->replaceFile(draftPath))
-        readTag(database);
+    if (isWritten) {
+        draft_.set(draft);  // the copying may take a while
+        const auto lock = database->scopedLock();
+        if (!isReplaced(database) && database->replaceContent(draft)) readTag(database);
+    }
+    draft_.set(nullptr);
+    draft = nullptr;  // closes it
     BaseFile::deleteFile(draftPath);
     return isGoneThrough ? rescued : nullptr;
 }

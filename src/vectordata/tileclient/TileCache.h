@@ -7,6 +7,7 @@
 
 #include "core/sql/SQLWrapper.h"
 #include "core/text/BaseString.h"
+#include "core/values/LockedObjectSlot.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
 
 /// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the
@@ -18,8 +19,9 @@
 /// cache and looks at tag and areas; any thread may read tiles and sizes.
 class TileCache {
 public:
-    /// No tile: under this identifier the server lists the tiles that it has.
-    static constexpr uint32_t tileListId = 0xFFFFFFFF;
+    // No tiles, but rows among them. The first is the server's list of the tiles that it has.
+    static constexpr uint32_t tileListId = 0xFFFFFFFF, formerTilesId = tileListId - 1, exchangeCountId = tileListId - 2,
+                              missingLayerId = tileListId - 3;
     /// Deeper tiles have identifiers of more than 32 bits.
     static constexpr int32_t deepestLevel = 12;
     /// What the checksum of a tile begins with that belongs to a macro tile; often it is all there is.
@@ -50,9 +52,9 @@ public:
         bool checksumsFit;  ///< not those of the records of macro tiles
         std::function<bool()> shouldGoOn;
     };
-    /// Replaces the file by a new one with all tiles that can still be read; others get theirs meanwhile. Returns those
-    /// tiles: no other is valid any more, even if the new file could not be written. Null when the old one could not be
-    /// gone through, for a reason such as a lock: then nothing has changed.
+    /// Fills the file anew with all tiles that can still be read; others get theirs meanwhile. Returns those tiles: no
+    /// other is valid any more, even if the file could not be filled. Null when it could not be gone through, for a
+    /// reason such as a lock: then nothing has changed.
     CompactNumberSet* rebuild(const Rescue& rescue);
 
     const Retained<BaseString> path;
@@ -106,8 +108,8 @@ public:
 
     /// Adds tiles to the current row for that checksum and tag, which is made if need be. Returns all of its tiles.
     CompactNumberSet* extendArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles);
-    /// What the last row for that checksum and another tag lists.
-    CompactNumberSet* tilesOfLastEdition(BaseString* area, BaseString* checksum);
+    /// What the last row for that checksum lists, under any tag.
+    CompactNumberSet* lastTilesOfArea(BaseString* area, BaseString* checksum);
     void expireArea(BaseString* name);
     CompactNumberSet* outdatedAreaRows(bool onlyOldest);
     /// The tiles that no other row lists.
@@ -115,6 +117,8 @@ public:
     void removeAreaRow(uint32_t row);
 
 private:
+    /// Where tiles are read.
+    SQLWrapper* readable() const;
     template <class... A>
     bool write(BaseString* sql, const A&... arguments);
     void takeOver(SQLWrapper* database);
@@ -131,6 +135,7 @@ private:
 
     const int64_t serialNumber_ = nextSerialNumber();
     std::atomic<SQLWrapper*> database_ = nullptr;  ///< owned; set once
+    mutable LockedObjectSlot<SQLWrapper> draft_;   ///< has all tiles while the file is filled anew; else null
     std::atomic<int64_t> size_ = 0;
     Retained<BaseString> tag_;
     Retained<CompactNumberSet> tagTiles_ = makeRetained<CompactNumberSet>();

@@ -108,6 +108,7 @@ bool VDDatabaseServerSource::init() {
     contact_.longestSilence = pace.longestSilence;
     BaseDictionary* metadata = cache_->readMetadata();
     useMetadata(metadata);
+    isLayerMissing_ = cache_->row(TileCache::signedId(TileCache::missingLayerId)).has_value();
     tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,
                metadataContext_);
     tasks_.newAreaContext("#TileList"_S);  // takes the number 0, whose tasks a replay passes over

@@ -163,7 +163,9 @@ private:
     void noteAnswer();
     BaseDictionary* askForMetadata(Task& task);
     TaskResult downloadMetadata(Task& task);
-    BaseDictionary* metadataFromAnswer(BaseBuffer* answer);
+    bool isServedWithoutLayer(const Task& failed);
+    void setLayerMissing(bool isMissing);
+    BaseDictionary* metadataFromAnswer(BaseBuffer* answer, BaseString* layer);
     void announceMetadata();
     static BaseString* tagOf(BaseDictionary* metadata);
     BaseString* batchQuery(const CompactNumberSet& tiles);
@@ -243,6 +245,7 @@ private:
     /// before counts as told at the start, but is still to be asked for.
     std::atomic<double> metadataTime_ = -1, editionTime_ = 0;
     std::atomic<int32_t> useCount_ = 0;
+    std::atomic<bool> isLayerMissing_ = false;  ///< the server doesn't have it, so no area waits for it
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
 
     // For the source's thread alone.
@@ -255,6 +258,7 @@ private:
     struct {
         uint32_t ticks = 0, patience = 1;
     } stall_;
+    bool wasDiskFull_ = false;
     // Once only, since the damage may be the server's, or that of a failing disk.
     const Retained<CompactNumberSet> fetchedAgain_;
     bool hasRebuiltCache_ = false;

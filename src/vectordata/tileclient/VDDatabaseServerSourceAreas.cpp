@@ -23,6 +23,14 @@ constexpr double displaySlot = 600;
 
 BaseConnectivityManager* network() { return BaseConnectivityManager::sharedManager(); }
 
+/// What the user looks at and flies with is loaded as long as there is any room, and what is for later while there is
+/// much.
+bool hasDiskRoomFor(BaseString* area) {
+    auto* disk = LowDiskSpaceMonitor::instance();
+    return area->hasPrefix("#"_S) ? disk->availableForImportantData() > LowDiskSpaceMonitor::reserve
+                                  : !disk->isLowForImportantData();
+}
+
 BaseString* digestOf(BasePolygonT<BaseGeoPoint>* waypoints) {
     return BaseMD5::md5HexOfBytes(waypoints->points().data(), waypoints->points().size_bytes());
 }
@@ -36,7 +44,11 @@ void VDDatabaseServerSource::updateArea(BaseString* name, BaseString* checksum, 
     if (!cache_->tag()) return;  // the first metadata bring all areas here again
     // Macro tiles of the last edition may have successors elsewhere, which are still to come.
     CompactNumberSet* listed = tiles->copy();
-    if (handOver_) listed->unite(*cache_->tilesOfLastEdition(name, orEmpty(checksum)));
+    if (handOver_) {
+        CompactNumberSet* former = cache_->lastTilesOfArea(name, orEmpty(checksum));
+        if (CompactNumberSet* existing = serverTileList_.get()) former->subtract(*existing);
+        listed->unite(*former);
+    }
     CompactNumberSet* retained = cache_->extendArea(name, orEmpty(checksum), listed);
     const VDDownloadedStatus status = fetchMissingTiles(name, tiles, isOnline, priority, context);
     if (areas_.set(name, {status, context->seed, tiles, retained})) announceStatus(name);
@@ -45,7 +57,7 @@ void VDDatabaseServerSource::updateArea(BaseString* name, BaseString* checksum, 
 VDDownloadedStatus VDDatabaseServerSource::fetchMissingTiles(BaseString* name, CompactNumberSet* tiles, bool isOnline,
                                                              Priority priority, const Context& context) {
     if (isOnDisk(tiles)) return kVDDownloaded;
-    if (LowDiskSpaceMonitor::instance()->isLowForImportantData()) return kVDDownloadNoSpace;
+    if (!hasDiskRoomFor(name)) return kVDDownloadNoSpace;
     if (!isOnline) return kVDDownloadOffline;
     tasks_.add(Job::kGetTilesInfo, priority, Dict("tiles"_S, missingTiles(tiles), "area"_S, name), context);
     return kVDDownloading;

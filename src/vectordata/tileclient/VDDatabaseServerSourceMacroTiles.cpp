@@ -11,10 +11,10 @@
 
 namespace {
 
-/// No tile: under this identifier both caches of a pair count what the display source has done for the macro source.
-/// Where they differ, one of the files is an older one.
-constexpr uint32_t exchangeCountId = TileCache::tileListId - 2;
+constexpr uint32_t exchangeCountId = TileCache::exchangeCountId;
 
+/// What the display source has done for the macro source, as both caches of a pair count it. Where they differ, one of
+/// the files is an older one.
 int64_t exchangeCount(TileCache& cache, int64_t ifNone) {
     auto* count = cast<BaseNumber>(cache.data(TileCache::signedId(exchangeCountId)));
     return count ? count->longLongValue() : ifNone;

@@ -119,7 +119,7 @@ void VDDatabaseServerSource::answerQueries() {
         };
         NotificationCenter::subscribe(this, name, handler, NotifySync);
     };
-    answer(statusQuery, [this](NotificationMessage&) { return areas_.statuses(); });
+    answer(statusQuery, [this](NotificationMessage&) { return isLayerMissing_ ? Dict() : areas_.statuses(); });
     answer(tileQuery,
            [this](NotificationMessage& query) { return cacheInformationForTile(query.sender<TileAbstract>()); });
     answer(genericQuery, [this](NotificationMessage&) { return genericCacheInformation(); });
@@ -138,7 +138,7 @@ void VDDatabaseServerSource::answerQueries() {
 
 /// The display source has no such area, but nothing can be drawn without its metadata.
 bool VDDatabaseServerSource::hasOnDisk(BaseString* area, BaseString* digest) {
-    return isDisplaySource() ? metadata_.get() != nullptr : areas_.isOnDisk(area, digest);
+    return isLayerMissing_ || (isDisplaySource() ? metadata_.get() != nullptr : areas_.isOnDisk(area, digest));
 }
 
 BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* tile) {

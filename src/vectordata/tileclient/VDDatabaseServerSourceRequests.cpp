@@ -21,6 +21,10 @@ constexpr std::size_t largestBatch = 100;
 /// The server's error for a question that rests on outdated metadata.
 constexpr int32_t metadataOutdated = 13;
 
+BaseString* metadataURL(BaseString* server, BaseString* layer) {
+    return formatted("%s%P%P", server, "tiles/layers", layer);
+}
+
 bool isWebAddress(BaseString* url) {
     BaseString* text = orEmpty(url)->lowercaseString();
     return text->hasPrefix("http://"_S) || text->hasPrefix("https://"_S);
@@ -47,9 +51,8 @@ void VDDatabaseServerSource::noteAnswer() {
 
 /// Null when nobody answers, or somebody else.
 BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
-    BaseString* url = formatted("%s%P%P", serverURL_.get(), "tiles/layers", layerText_.get());
-    BaseBuffer* answer = sendRequest(url, nullptr, task);
-    BaseDictionary* metadata = metadataFromAnswer(answer);
+    BaseBuffer* answer = sendRequest(metadataURL(serverURL_, layerText_), nullptr, task);
+    BaseDictionary* metadata = metadataFromAnswer(answer, layerText_);
     if (metadata) noteAnswer();
     if (answer && !metadata) logError("Tile source %S: the answer holds no metadata of the layer", getPath());
     return metadata;
@@ -58,7 +61,11 @@ BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
     const double requestTime = platform::monotonicSeconds();
     BaseDictionary* metadata = askForMetadata(task);
-    if (!metadata) return retryWhenInReach(task);
+    if (!metadata) {
+        if (!isLayerMissing_ && isServedWithoutLayer(task)) setLayerMissing(true);
+        return retryWhenInReach(task);
+    }
+    setLayerMissing(false);
     metadata->setObjectForKey(userTag_.get(), "currentTag"_S);
     addFormerFormats(metadata, metadata_.get());
     const bool isNewEdition = !objectsAreEqual(tagOf(metadata), cache_->tag());
@@ -78,15 +85,35 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     return kTaskDone;
 }
 
+/// A hotel's page may say "not found" as well, so the server must prove itself by the base map, which it always has.
+bool VDDatabaseServerSource::isServedWithoutLayer(const Task& failed) {
+    constexpr int32_t notFound = 404;
+    if (failed.httpStatus != notFound || options_ & Replay || layer_ == kVDServerLayerBaseMap || isMacroSource())
+        return false;
+    BaseString* baseMap = BaseString::stringWithUnsigned(kVDServerLayerBaseMap);
+    Task proof;
+    return metadataFromAnswer(sendRequest(metadataURL(serverURL_, baseMap), nullptr, proof), baseMap) != nullptr;
+}
+
+/// Also for later starts without a network.
+void VDDatabaseServerSource::setLayerMissing(bool isMissing) {
+    if (isLayerMissing_.exchange(isMissing) == isMissing) return;
+    if (isMissing)
+        cache_->store(TileCache::missingLayerId, nullptr, boxed(true));
+    else
+        cache_->remove(TileCache::missingLayerId);
+    for (BaseString* area : *getCacheAreas()) announceStatus(area);
+}
+
 /// The edition that tiles are asked for: what the user has chosen, or else the newest.
 BaseString* VDDatabaseServerSource::tagOf(BaseDictionary* metadata) {
     BaseString* newest = orEmpty(metadata)->stringForKey("active_tag_name"_S, ""_S);
     return orEmpty(metadata)->stringForKey("currentTag"_S, newest);
 }
 
-BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer) {
-    auto* layer = orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answer)))
-                      ->objectForKey<BaseDictionary>(layerText_.get());
+BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer, BaseString* layerText) {
+    auto* layer =
+        orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answer)))->objectForKey<BaseDictionary>(layerText);
     auto* triples = orEmpty(layer)->objectForKey<BaseArray>("metadata"_S);
     if (!triples) return nullptr;
     layer->removeObjectForKey("metadata"_S);

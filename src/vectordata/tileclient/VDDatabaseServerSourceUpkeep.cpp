@@ -7,17 +7,19 @@
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
     followOtherPrograms();
+    const bool isDiskFull =
+        LowDiskSpaceMonitor::instance()->availableForOpportunisticData() <= LowDiskSpaceMonitor::reserve;
+    if (std::exchange(wasDiskFull_, isDiskFull) != isDiskFull) refreshRouteAndUserAreas();
     refreshStalledAreas();
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
 
-    const bool isDiskFull = LowDiskSpaceMonitor::instance()->isLowForOpportunisticData();
     const auto isCleaning = [](const Task& task) {
         return task.job == Job::kFindOutdatedCache || task.job == Job::kDeleteOutdatedCache;
     };
     if ((isDiskFull || getTotalAutoCacheSize() > getAutoCacheSizeLimit()) && !tasks_.contains(isCleaning) &&
         BaseConnectivityManager::sharedManager()->isInternetAvailable())
         tasks_.add(Job::kFindOutdatedCache, Priority::kFindOutdatedCache,
-                   Dict("fullClean"_S, isDiskFull, "onlyInReach"_S, true), tasks_.newAreaContext("#CacheClean"_S));
+                   Dict("fullClean"_S, false, "onlyInReach"_S, true), tasks_.newAreaContext("#CacheClean"_S));
 }
 
 /// They may have begun a new edition, or cleaned up what only this one needs.

@@ -105,6 +105,7 @@ void DataSourceSetup::addSourceSet(int32_t set) {
 // The complete map, and the families of loaders that are made anew when something changes
 
 void DataSourceSetup::addCompleteMap() {
+    isCompleteMap_ = true;
     VDDatabaseServerSource* elevation = sharedElevationSource();
     onNotification(notification::satellitePackageInstalled, &DataSourceSetup::setUpSatellite);
     add<WeatherStationLoader>(WeatherStationsLoader::resourcePath());
@@ -193,8 +194,7 @@ void DataSourceSetup::addNotamsLoader() {
 }
 
 void DataSourceSetup::addResourceDatabase(BaseString* name, Type type, bool useTextures) {
-    if (BaseString* path = StoragePaths::filePathFromResources(name))
-        add<VectorDatabaseLoader>(make<VDLocalDatabaseSource>(path), type, useTextures);
+    add<VectorDatabaseLoader>(VDLocalDatabaseSource::ofResource(name), type, useTextures);
 }
 
 VDDatabaseServerSource* DataSourceSetup::serverSource(uint32_t layer, uint32_t options) {
@@ -204,10 +204,23 @@ VDDatabaseServerSource* DataSourceSetup::serverSource(uint32_t layer, uint32_t o
 
 /// A source that also answers everybody's questions about the terrain from now on.
 VDDatabaseServerSource* DataSourceSetup::sharedElevationSource() {
-    constexpr uint32_t cachedTiles = 10;
     VDDatabaseServerSource* source = serverSource(kVDServerLayerTerrain);
-    if (auto* sampler = ElevationSamplerCubic::create(source, cachedTiles)) ElevationSampler::setSharedSampler(sampler);
+    elevationSource_ = source;
+    shareElevation();
     return source;
+}
+
+void DataSourceSetup::shareElevation() {
+    constexpr uint32_t cachedTiles = 10;
+    if (elevation_) return;
+    elevation_ = ElevationSamplerCubic::create(elevationSource_.get(), cachedTiles);
+    if (elevation_) ElevationSampler::setSharedSampler(elevation_);
+}
+
+void DataSourceSetup::end() {
+    if (elevation_ && ElevationSampler::sharedSampler() == elevation_)
+        ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>());
+    elevation_ = nullptr;
 }
 
 void DataSourceSetup::remove(std::initializer_list<Type> types) {
@@ -215,6 +228,12 @@ void DataSourceSetup::remove(std::initializer_list<Type> types) {
 }
 
 // Following changes
+
+void DataSourceSetup::loaderHasOpenedLate(VectorLoaderAbstract* loader) {
+    shareElevation();
+    if (loader->type == kBuiltinWaypoint) WaypointsDatabase::shared()->reloadSources();
+    if (isCompleteMap_) applyActivationRules();
+}
 
 void DataSourceSetup::onNotification(BaseString* name, void (DataSourceSetup::*step)()) {
     NotificationCenter::subscribeLambda(

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/text/BaseString.h"
+#include "geography/elevation/ElevationSampler.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 
 namespace setting {
@@ -30,6 +31,11 @@ public:
     /// The setting "vector_sources_set" chooses: 0 is the complete map, other values are for developers.
     explicit DataSourceSetup(VectorMovingMapDataBackgroundLoader& background);
 
+    /// It missed what has happened since it was added.
+    void loaderHasOpenedLate(VectorLoaderAbstract* loader);
+    /// Lets go of the terrain, on any thread: a source works as long as somebody holds it.
+    void end();
+
 private:
     using Type = VectorLoaderAbstract::Type;
 
@@ -46,6 +52,7 @@ private:
     void addResourceDatabase(BaseString* name, Type type, bool useTextures = false);
     VDDatabaseServerSource* serverSource(uint32_t layer, uint32_t options = 0);
     VDDatabaseServerSource* sharedElevationSource();
+    void shareElevation();
     template <class Loader, class... A>
     void add(A... arguments);
     void remove(std::initializer_list<Type> types);
@@ -56,4 +63,7 @@ private:
     void applyTileStatusSetting();
 
     VectorMovingMapDataBackgroundLoader& background_;
+    bool isCompleteMap_ = false;
+    Weak<VDDatabaseServerSource> elevationSource_;
+    Retained<ElevationSampler> elevation_;  ///< null while the source can't be opened
 };

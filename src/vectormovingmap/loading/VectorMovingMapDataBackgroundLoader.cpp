@@ -7,6 +7,7 @@
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseEventLoop.h"
+#include "core/threads/BaseTimer.h"
 #include "core/threads/ParallelFor.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseScreen.h"
@@ -54,8 +55,11 @@ void BackgroundLoader::stop() {
     canceller_->stopThread();  // first, or it might start the others again
     signalStop();
     parallelFor_->stopWorkers();
+    endForGood();
     stopThread();
     for (auto* loader : *allLoaders_) dropSource(loader);
+    closedLoaders_.clear();
+    setup_->end();
 }
 
 // Changes that make results stale
@@ -110,10 +114,35 @@ void BackgroundLoader::tilesUpdated(NotificationMessage& message) {
 void BackgroundLoader::addSource(VectorLoaderAbstract* loader, bool activate) {
     if (!loader) return;
     setParentThread(loader, this);
-    runOnThread([this, loader = Retained(loader), activate] {
-        if (!allLoaders_->containsObject(loader) && loader->openSource()) allLoaders_->addObject(loader);
-        changeActivity(loader, activate);
+    runOnThread([this, added = ClosedLoader{loader, activate}] {
+        if (open(added)) return;
+        closedLoaders_.push_back(added);
+        BaseTimer::startTimer(
+            pauseBetweenOpenings, this, [this] { openClosedLoaders(); }, 0, BaseTimer::OnOwnersThread);
     });
+}
+
+/// False also where memory was refused.
+bool BackgroundLoader::open(const ClosedLoader& added) {
+    bool isOpen = allLoaders_->containsObject(added.loader);
+    runLoggingExceptions("Opening of a loader's source", [&] {
+        if (isOpen || !added.loader->openSource()) return;
+        allLoaders_->addObject(added.loader);
+        isOpen = true;
+    });
+    if (isOpen) changeActivity(added.loader, added.activate);
+    return isOpen;
+}
+
+/// The disk may have been full, or another program may have held the file.
+void BackgroundLoader::openClosedLoaders() {
+    const auto isOpen = [this](const ClosedLoader& closed) {
+        if (!open(closed)) return false;
+        setup_->loaderHasOpenedLate(closed.loader);
+        return true;
+    };
+    std::erase_if(closedLoaders_, isOpen);
+    if (closedLoaders_.empty()) BaseTimer::cancelTimer(this, 0);
 }
 
 void BackgroundLoader::setSourceActive(VectorLoaderAbstract* loader, bool activate) {
@@ -128,6 +157,7 @@ void BackgroundLoader::removeSourcesOfType(VectorLoaderAbstract::Type type) {
     runOnThread([this, type] {
         for (auto* loader : *allLoaders_)
             if (loader->type == type) dropSource(loader);
+        std::erase_if(closedLoaders_, [=](const ClosedLoader& closed) { return closed.loader->type == type; });
     });
 }
 
@@ -154,6 +184,7 @@ void BackgroundLoader::changeActivity(VectorLoaderAbstract* loader, bool activat
 void BackgroundLoader::dropSource(VectorLoaderAbstract* loader) {
     changeActivity(loader, false);
     allLoaders_->removeObject(loader);
+    std::erase_if(closedLoaders_, [=](const ClosedLoader& closed) { return closed.loader == loader; });
     tilesChanged_ = true;
 }
 

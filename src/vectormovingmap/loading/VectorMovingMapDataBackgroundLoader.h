@@ -51,7 +51,7 @@ public:
 
     // The loaders, which remote callers know as sources
 
-    /// A loader that can't open its source is left out.
+    /// A loader that can't open its source takes part once it can.
     void addSource(VectorLoaderAbstract* loader, bool activate = true);
     void setSourceActive(VectorLoaderAbstract* loader, bool activate = true);
     void removeSource(VectorLoaderAbstract* loader);
@@ -59,6 +59,7 @@ public:
     /// Active or not, in the order in which they were added.
     BaseTypedArray<VectorLoaderAbstract>* getSourcesList();
     AbstractTilesInViewFinder* finder(VectorLoaderAbstract::Grid grid) { return grids_[grid].finder; }
+    double pauseBetweenOpenings = 15;  ///< seconds; may be changed before a loader is added
 
     // For developers
 
@@ -99,6 +100,12 @@ private:
     void tilesUpdated(NotificationMessage& message);
     void forgetAllResults();
 
+    struct ClosedLoader {
+        Retained<VectorLoaderAbstract> loader;
+        bool activate;
+    };
+    bool open(const ClosedLoader& added);
+    void openClosedLoaders();
     void changeActivity(VectorLoaderAbstract* loader, bool activate);
     void dropSource(VectorLoaderAbstract* loader);
 
@@ -122,11 +129,12 @@ private:
     const Retained<ParallelFor> parallelFor_;
     const Retained<ThreadCanceller> canceller_;
     const Retained<DebugListener> debugListener_;
-    const Retained<BaseTypedArray<VectorLoaderAbstract>> allLoaders_;
+    const Retained<BaseTypedArray<VectorLoaderAbstract>> allLoaders_;  ///< that are open
     std::unique_ptr<DataSourceSetup> setup_;
 
     // Of the loader thread
     std::array<Grid, 2> grids_;
+    std::vector<ClosedLoader> closedLoaders_;  ///< that are still to open their sources
     double cameraDistance_ = std::numeric_limits<double>::quiet_NaN();
     bool tilesChanged_ = false;     ///< a pass is due
     bool layersChanged_ = false;    ///< its result will carry the style's layers

@@ -94,6 +94,18 @@ TEST_F(CubicElevation, ANewEditionMayHaveOtherGridsAndLevels) {
     source->store(tile, elevationBlob(8, [](int x, int y) { return 3000 + x + 100 * y; }));
     EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 3707);
 
+    // A finer edition, of which no tile has come, and an overview that was there before.
+    table = elevationTable(8, 8);
+    addFormerFormats(table, elevationTable(8, 6));
+    source->describe(table);
+    source->store(tile->parent()->parent(), plainAt(4));
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 3707);
+    EXPECT_THAT(rangeIn(0.01, 0.01, 0.49, 0.99), Pair(3000, 3703));
+    EXPECT_EQ(sampler->elevationAtPoint(at(1.5, 0.5)), invalidElevation) << "an overview has no peaks";
+    source->store(make<TileCubic>(at(0.99, 0.99).toCartesian().toCubic(anyFace), 8),
+                  elevationBlob(8, [](int, int) { return 3900; }));
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.99, 0.99)), 3900);
+
     // No deeper tile is ever fetched from a server, and a leg would cross billions of them.
     source->describe(elevationTable(4, 27));
     source->store(make<TileCubic>(at(0.3, 0.3).toCartesian().toCubic(anyFace), 12), plainAt(77));

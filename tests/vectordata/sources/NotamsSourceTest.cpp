@@ -109,6 +109,31 @@ TEST_F(NotamsSource, TakesADatabaseAndThenOnlyWhatHasChangedAlsoAfterARestart) {
     EXPECT_EQ(begun->all->count(), ended->all->count());
 }
 
+TEST_F(NotamsSource, KeepsOneFileCurrentTogetherWithAnotherProgram) {
+    start();
+    const Retained<VDNotamsSource> theirs = source;
+    start(folder.path("."));  // under another name for the same file, a source has a connection of its own
+    const Retained<VDNotamsSource> ours = source;
+    const auto bothComeToHold = [&](const std::string& ids) {
+        bool isSo = true;
+        for (const auto& each : {theirs, ours}) {
+            source = each;
+            isSo = comesToHold(ids) && isSo;
+        }
+        return isSo;
+    };
+    service.publishDatabase(rows({1, 2}));
+    EXPECT_TRUE(bothComeToHold("1 2"));
+    for (const uint32_t id : {3, 4, 5}) {
+        service.publishUpdate({rows({id})[0], NotamService::deletion(id - 2)});
+        EXPECT_TRUE(bothComeToHold(std::to_string(id - 1) + " " + std::to_string(id)));
+    }
+    service.publishDatabase(rows({7}));
+    EXPECT_TRUE(bothComeToHold("7"));
+    theirs->stopThread();
+    ours->stopThread();
+}
+
 TEST_F(NotamsSource, KeepsItsStateWhileAFaultLastsAndGoesOnFromThere) {
     service.publishDatabase(rows({1}));
     start();

@@ -1,5 +1,6 @@
 #include "ServedWorld.h"
 #include "fixtures/damageFile.h"
+#include "vectordata/tileclient/TileCache.h"
 
 namespace {
 
@@ -58,6 +59,18 @@ TEST_F(DamagedCache, IsRebuiltFromWhatCanBeRead) {
     stop();
     ASSERT_TRUE(start());
     expectOnlyTheLostTilesToBeMissingAndFetched();
+}
+
+TEST_F(DamagedCache, IsRebuiltForAnotherProgramToo) {
+    fillAndDamage(false, Damage::OfItsPage);
+    TileCache theirs(str(folder.path("./0.db")));
+    ASSERT_TRUE(theirs.open() && theirs.endTransaction());
+    ASSERT_TRUE(start());
+    EXPECT_EQ(cached(zurich), "(none)");
+    ASSERT_TRUE(reaches("home"_S, kVDDownloadOffline));
+    EXPECT_TRUE(theirs.store(idAt(sydney), TileCache::macroMark, BaseBuffer::bufferWithBytes("new", 3)) &&
+                theirs.commit());
+    EXPECT_EQ(cached(sydney), "new");
 }
 
 TEST_F(DamagedCache, KeepsItsTilesButNotItsStatusWithoutRoomForANewFile) {

@@ -222,6 +222,57 @@ TEST_F(ServerAreas, NothingCountsAsCachedWhileALayerHasNotEvenItsMetadata) {
     EXPECT_TRUE(soon(isRouteKnownToBeCached));
 }
 
+TEST_F(ServerAreas, ALayerThatTheServerDoesNotHaveDoesNotCount) {
+    keep("home"_S, zurich);
+    useRoute(make<StraightRoute>("Local"_S, zurich, zurich));
+    ASSERT_TRUE(start() && reaches("home"_S, kVDDownloaded));
+    server.setFault("/tiles/layers/0", Fault::NotFound);  // so that all looks like a hotel's page
+    Retained<Source> satellite = makeSource(kVDServerLayerSatellite, 0);
+    ASSERT_TRUE(satellite->open());
+    ASSERT_TRUE(soon([&] { return requests("/tiles/layers/6") > 2; }));
+    const auto isHomeDownloaded = [] { return Source::getDownloadStatusForArea("home"_S) == kVDDownloaded; };
+    EXPECT_FALSE(isHomeDownloaded());
+
+    server.setFault("/tiles/layers/0", Fault::None);
+    EXPECT_TRUE(soon([&] { return isHomeDownloaded() && isRouteKnownToBeCached(); }));
+    settle(satellite);
+    satellite = nullptr;
+    stop();
+
+    server.setFault("/", Fault::Unavailable);
+    satellite = makeSource(kVDServerLayerSatellite, 0);
+    ASSERT_TRUE(satellite->open() && start());
+    EXPECT_TRUE(soon(isHomeDownloaded));
+}
+
+TEST_F(ServerAreas, TheLastRoomOnADiskIsForWhatTheUserLooksAtAndFliesWith) {
+    auto* disk = LowDiskSpaceMonitor::instance();
+    ASSERT_TRUE(start());
+    lookAt(lima);
+    ASSERT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+    stop();  // from now on nobody needs that
+
+    disk->simulateLowDiskSpace(150'000'000, 150'000'000);
+    keep("home"_S, zurich);
+    useRoute(make<StraightRoute>("Trip"_S, zurich, zurich));
+    lookAt(sydney);
+    ASSERT_TRUE(start());
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded) && reaches("#CurrentRoute"_S, kVDDownloaded));
+    keep("away"_S, lima, 3'000'000);
+    EXPECT_TRUE(reaches("away"_S, kVDDownloadNoSpace));
+    settle(source);
+    EXPECT_TRUE(has(lima)) << "there is no need to delete it";
+
+    disk->simulateLowDiskSpace(10'000'000, 10'000'000);
+    VDCacheAreasSettings::shared()->removeNeighborhood("away"_S);
+    EXPECT_TRUE(soon([&] { return !has(lima); }));
+    lookAt(lima);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloadNoSpace));
+    EXPECT_TRUE(has(zurich));
+    disk->simulateLowDiskSpace(30'000'000, 30'000'000);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
+}
+
 TEST_F(ServerAreas, PeersKeepAnAreaAskAboutItAndClearItAway) {
     const auto ask = [](const char* method, const std::string& arguments = "") {
         return remoteCall(nullptr, (std::string("VDDatabaseServerSource::") + method).c_str(), arguments.c_str());
@@ -471,6 +522,27 @@ TEST_F(MacroTiles, OfTheLastEditionStayWhileTheirSuccessorsCannotBeHad) {
     connect(true, false);  // has all areas looked at once more
     for (Source* each : {macro.get(), source.get(), macro.get()}) settle(each);
     EXPECT_TRUE(has(zurich, "coarse"));
+}
+
+TEST_F(MacroTiles, OfTheLastEditionOutliveCleanUpsAndRestartsUntilTheirSuccessorsCome) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+
+    publish("coarse", allTiles("coarse"), 1);
+    server.setFault("/tiles/data/8/", Fault::Unavailable);
+    for (int run = 0; run < 3; ++run) {
+        ASSERT_TRUE(startPair());
+        ASSERT_TRUE(reaches("home"_S, kVDDownloading));
+        shrinkFully();
+        for (Source* each : {macro.get(), source.get(), macro.get()}) settle(each);
+        EXPECT_TRUE(has(zurich)) << run;
+        stop();
+    }
+    server.setFault("/tiles/data/8/", Fault::None);
+    ASSERT_TRUE(startPair());
+    EXPECT_TRUE(soon([&] { return has(zurich, "coarse"); }));
 }
 
 TEST_F(MacroTiles, LeaveNoHoleInTheViewWhenTheyGo) {
