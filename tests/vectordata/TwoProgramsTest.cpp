@@ -2,15 +2,20 @@
 
 #include <optional>
 
+#include "core/io/BaseFile.h"
 #include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
-#include "core/settings/ConfigurationManager.h"
 #include "core/text/Format.h"
 #include "core/text/paths.h"
+#include "core/values/BaseMutableBuffer.h"
+#include "fixtures/ChangedSettings.h"
 #include "fixtures/ChildProcess.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
 #include "geography/elevation/ElevationCache.h"
+#include "server/NotamService.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
+#include "vectordata/sources/VDNotamsSource.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 
@@ -100,6 +105,14 @@ private:
     TileCache tiles_;
 };
 
+std::string idsIn(VDNotamsSource* source) {
+    const VDDatabaseSourceAbstract::ReadLock lock(source);
+    BaseString* ids = nullptr;
+    if (SQLWrapper* database = source->getMetadata() ? source->getDatabase() : nullptr)
+        database->executeQuery("SELECT group_concat(id, ' ') FROM (SELECT id FROM notams ORDER BY id)"_S, &ids);
+    return orEmpty(ids)->utf8();
+}
+
 }  // namespace
 
 TEST_F(TwoPrograms, ThatStartTogetherForTheFirstTimeKeepWhatEachOfThemStores) {
@@ -121,4 +134,37 @@ TEST_F(TwoPrograms, ThatStartTogetherForTheFirstTimeKeepWhatEachOfThemStores) {
         SharedFiles files(folder);
         for (const std::string_view program : names) files.expectWhatWasStoredBy(program);
     }
+}
+
+TEST_F(TwoPrograms, FollowNewNotamsWhicheverOfThemFetchesThem) {
+    if (const char* place = placeOfThisProgram()) {
+        const SharedFolder folder(paths::parent(place));
+        ChangedSettings settings;
+        settings.set("VoskelNotamURL"_S, BaseFile::contentsAtPath(str(folder.path + "/url"))->view());
+        const auto source = makeRetained<VDNotamsSource>(str(folder.path + "/notams.vtdb"));
+        source->pauseAfterAnswer = source->pauseAfterFailure = 0.05;
+        for (source->open();; std::this_thread::sleep_for(std::chrono::milliseconds(10))) {
+            const BaseAutoreleaseInstance pool;
+            folder.leave(paths::lastComponent(place), "has " + idsIn(source));
+        }
+    }
+    const TemporaryFolder temporary;
+    const SharedFolder folder(temporary.path());
+    SampleServer server;
+    NotamService service(server);
+    BaseFile::writeStringToFile(str(folder.path + "/url"), server.url("/notams/get_files"));
+    const auto rows = [](std::initializer_list<uint32_t> ids) {
+        NotamService::Rows result;
+        for (const uint32_t id : ids) result.push_back(NotamService::row(id, make<Aero::Notam>(), {8.5, 47.4}));
+        return result;
+    };
+    service.publishDatabase(rows({1, 2}));
+    if (!start(folder.path)) GTEST_SKIP() << "this system starts no second process";
+    EXPECT_TRUE(eventually([&] { return folder.hasOfBoth("has 1 2"); }));
+    service.publishUpdate(rows({3}));
+    EXPECT_TRUE(eventually([&] { return folder.hasOfBoth("has 1 2 3"); }));
+    service.publishDatabase(rows({7}));
+    EXPECT_TRUE(eventually([&] { return folder.hasOfBoth("has 7"); }));
+    service.publishUpdate(rows({8}));
+    EXPECT_TRUE(eventually([&] { return folder.hasOfBoth("has 7 8"); }));
 }
