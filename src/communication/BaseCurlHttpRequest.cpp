@@ -241,7 +241,7 @@ RequestError BaseCurlHttpRequest::transferFile(const Job& job, int64_t offset) {
     if (error == RequestErrorNone && !file_) refusal_ = openFile();  // an empty one
     if (refusal_ != RequestErrorNone) error = refusal_;
     if (file_ && !file_->commitAtomicWrite()) {  // closes it
-        deletePart(path_);  // or it would keep the last room on the disk from all else
+        deletePart(path_);                       // or it would keep the last room on the disk from all else
         if (error == RequestErrorNone) error = RequestErrorTransfer;
     }
     file_ = nullptr;

@@ -12,8 +12,8 @@
 #include "core/remote/HandedOutReferences.h"
 #include "core/remote/RemoteClass.h"
 #include "core/text/numberText.h"
-#include "core/threads/logExceptions.h"
 #include "core/threads/BaseThread.h"
+#include "core/threads/logExceptions.h"
 
 // References
 
