@@ -3,7 +3,9 @@
 extern "C" {
 const char* __asan_default_options();
 const char* __tsan_default_options();
-const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+// The search for leaks guesses where libraries that were loaded later keep their thread's data, and now and then looks
+// where nothing is.
+const char* __asan_default_options() { return "allocator_may_return_null=1:intercept_tls_get_addr=0"; }
 const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 
 // The software renderer keeps memory until the process ends. Its threads share some without locks, and destroy a lock

@@ -72,6 +72,7 @@ RequestError DownloadedFile::endAnswer(RequestError error) {
     }
     const Retained<BaseFile> file = std::exchange(file_, nullptr);
     const bool isOnDisk = !file || file->commitAtomicWrite();  // closes it
+    if (!isOnDisk) deletePart(path_);  // or it would keep the last room on the disk from all else
     if (refusal_ != RequestErrorNone) return refusal_;
     return error == RequestErrorNone && !isOnDisk ? RequestErrorTransfer : error;
 }

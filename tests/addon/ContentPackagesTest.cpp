@@ -204,6 +204,24 @@ TEST_F(ContentPackages, TwoProgramsKeepEachOthersRecords) {
                      "2");
 }
 
+TEST_F(ContentPackages, AProgramSeesWhatAnotherInstallsRepairsAndRemoves) {
+    offer("seen", {{"a", "A"}});
+    BaseInstalledAddon *first = reopened("seen"), *second = reopened("seen");
+    const auto install = [&](const char* file) {
+        first->setValueForKey(Dict("path"_S, writeFile(file, "A"), "hash"_S, md5("A")), "seen.a"_S);
+        ASSERT_TRUE(first->save());
+    };
+    install("chart");
+    second->requestDownloadUninstalled();
+    EXPECT_EQ(queue->count(), 0);
+    EXPECT_EQ(second->getStateForResource("seen.a"_S), Installed);
+
+    install("repaired");
+    EXPECT_TRUE(second->removeResource("seen.a"_S, false));
+    EXPECT_EQ(contentOf("repaired"), "(missing)");
+    EXPECT_EQ(first->getStateForResource("seen.a"_S), NotInstalled);
+}
+
 TEST_F(ContentPackages, TakeInRecordsThatCouldNotBeReadAtFirst) {
     BaseString *file = str(folder.path("late.bir")), *chart = writeFile("chart", "A");
     ASSERT_TRUE(BaseFile::createDirectoryAtPath(file, false)) << "what can't be read either";

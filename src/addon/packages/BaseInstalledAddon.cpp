@@ -10,6 +10,7 @@
 #include "addon/packages/BaseStoreCatalog.h"
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
+#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/io/fileNames.h"
 #include "core/logging/log.h"
@@ -80,6 +81,7 @@ Addon* Addon::addonWithKey(BaseString* key) {
 
 Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     setFilePath(formatted("%S%P.bir", documentsFolder(), key));
+    storedEdition_ = BaseFile::editionAtPath(filePath());
     if (!load()) setModified(false);  // a package that was only asked about needs no file
     refreshResourceSizes(true);
     announcedState_ = stateCode();
@@ -89,6 +91,13 @@ void Addon::didLoad() {
     summary_ = content->objectForKey<BaseDictionary>("metadata"_S);
     content->removeObjectForKey("metadata"_S);
     storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
+}
+
+std::unique_lock<std::recursive_mutex> Addon::lock() {
+    auto locked = BaseDocument::lock();
+    const uint64_t edition = BaseFile::editionAtPath(filePath());
+    if (std::exchange(storedEdition_, edition) != edition && catchUp()) updateInstalledResources();
+    return locked;
 }
 
 /// What another program has written since, except for resources that this one has installed anew.
@@ -122,8 +131,10 @@ bool Addon::saveContent() {
     }
     const bool isSaved = BaseDocument::saveContent();
     content->removeObjectForKey("metadata"_S);
-    if (isSaved) storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
-    return isSaved;
+    if (!isSaved) return false;
+    storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
+    storedEdition_ = BaseFile::editionAtPath(filePath());
+    return true;
 }
 
 // The catalogue
@@ -345,6 +356,7 @@ void Addon::requestDownloadUpdates() { requestDownloads(&Addon::updates_); }
 void Addon::requestDownloads(const Retained<Resources> Addon::*resources) {
     for (Addon* package : packages()) {
         BaseAutoreleaseInstance pool;
+        package->lock().unlock();  // what another program has installed meanwhile isn't wanted any more
         auto* wanted = sortByName((package->*resources)->allValues());
         BaseString* name = package->getName();
         rpc::runAndWaitOnMainThread([&] {

@@ -91,6 +91,8 @@ private:
     void takeIn(BaseDictionary* stored) override;
     void didSave() override { updateInstalledResources(); }
 
+    /// The document's lock, after what other programs have installed or removed since was taken in.
+    std::unique_lock<std::recursive_mutex> lock();
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
     bool areDetailsCurrent();
     /// Asks for the files of the package and its parts that are not current. Puts the answers under the packages' keys.
@@ -120,6 +122,7 @@ private:
 
     // Under the document's lock
     Retained<BaseDictionary> storedContent_;  ///< of the file, when this package last read or wrote it
+    uint64_t storedEdition_ = 0;              ///< of the file then
     Retained<BaseDictionary> summary_;        ///< the file's "metadata", by the last details that were known
     const Retained<Resources> catalogResources_ = makeRetained<Resources>();
     const Retained<Resources> updates_ = makeRetained<Resources>();      ///< installed with another hash

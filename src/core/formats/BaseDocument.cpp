@@ -84,7 +84,7 @@ bool BaseDocument::load() {
 BaseBuffer* BaseDocument::readFile() {
     BaseBuffer* bytes = BaseFile::contentsAtPath(filePath());
     file_ = bytes ? File::Seen : isMissing(filePath()) ? File::Missing : File::OutOfReach;
-    digest_ = bytes ? BaseMD5::md5HexOfBuffer(bytes) : nullptr;
+    if (!bytes) digest_ = nullptr;
     return bytes;
 }
 
@@ -98,26 +98,24 @@ bool BaseDocument::loadContent() {
     BaseAutoreleaseInstance pool;
     BaseBuffer* bytes = readFile();
     BaseDictionary* parsed = bytes ? parse(bytes) : nullptr;
-    if (!parsed) return false;
-    content->addEntriesFromDictionary(parsed);
-    return true;
+    if (parsed) content->addEntriesFromDictionary(parsed);
+    if (bytes) digest_ = BaseMD5::md5HexOfBuffer(bytes);
+    return parsed != nullptr;
 }
 
 bool BaseDocument::catchUp() {
     BaseAutoreleaseInstance pool;
     const File known = file_;
-    const Retained<BaseString> seen = digest_;
     BaseBuffer* bytes = readFile();
     if (!bytes) return !isOutOfReach();
-    if (objectsAreEqual(digest_, seen)) {
-        file_ = known;
-        return true;
-    }
+    file_ = known;  // until all is taken in: where memory is refused, the next call begins again
+    BaseString* digest = BaseMD5::md5HexOfBuffer(bytes);
+    if (objectsAreEqual(digest, digest_)) return true;
     BaseDictionary* stored = parse(bytes);
-    if (stored && _hasValidHash(stored))
-        takeIn(stored);
-    else
-        file_ = File::Damaged;
+    const bool isValid = stored && _hasValidHash(stored);
+    if (isValid) takeIn(stored);
+    file_ = isValid ? File::Seen : File::Damaged;
+    digest_ = digest;
     return true;
 }
 

@@ -60,6 +60,8 @@ protected:
     /// Reads the file again and merges it with `takeIn`, unless it is as this document last read or wrote it. False
     /// while it can't be read.
     bool catchUp();
+    /// The next save makes a file that has nothing of an earlier one but what the document knows.
+    bool beginsAnew() const { return file_ == File::Missing || file_ == File::Damaged; }
     /// For other formats than JSON: puts the checksum into a dictionary that will be written.
     void addHash(BaseDictionary* dictionary) const;
     /// Takes the checksum out of a dictionary that was read. When it is wrong, empties the dictionary.

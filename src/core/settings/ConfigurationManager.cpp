@@ -13,6 +13,7 @@
 #include "core/text/paths.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseNumber.h"
+#include "platform/clock.h"
 #include "platform/data_root.h"
 #include "platform/process.h"
 
@@ -188,24 +189,30 @@ void ConfigurationManager::removeObserver(BaseObject* observer, BaseString* keyP
 // Saving
 
 void ConfigurationManager::threadMethod() {
-    constexpr double burst = 0.01, shortestPause = 0.5, longestPause = 60;  // seconds
-    for (double pause = shortestPause; isRunning(); sleep(pause)) {
+    constexpr double burst = 0.01, pause = 0.5;  // seconds
+    for (; isRunning(); sleep(pause)) {
         waitUntil([this] { return hasChanges_; });
         sleep(burst);
         updateAndNotify([this] { hasChanges_ = false; });
-        bool areSaved = false;
-        runLoggingExceptions("Saving the settings", [&] { areSaved = saveChanges(); });
-        pause = areSaved ? shortestPause : std::min(2 * pause, longestPause);
-        if (!areSaved) updateAndNotify([this] { hasChanges_ = true; });
+        if (!saveGroups(&SettingsGroup::saveWhenDue)) updateAndNotify([this] { hasChanges_ = true; });
     }
 }
 
-bool ConfigurationManager::saveChanges() {
+bool ConfigurationManager::saveGroups(bool (SettingsGroup::*save)(double longestWait)) {
+    constexpr double patience = 5;  // seconds
+    const double end = platform::monotonicSeconds() + patience;
     BaseAutoreleaseInstance pool;
     std::lock_guard lock(saving_);
     bool isSaved = true;
-    for (auto& level : groups_)
-        for (const auto& [name, group] : level) isSaved &= static_cast<SettingsGroup*>(group)->saveIfModified();
+    for (auto& level : groups_) {
+        for (const auto& [name, group] : level) {
+            bool isGroupSaved = false;
+            runLoggingExceptions("Saving the settings", [&, group = static_cast<SettingsGroup*>(group)] {
+                isGroupSaved = (group->*save)(end - platform::monotonicSeconds());
+            });
+            isSaved &= isGroupSaved;
+        }
+    }
     return isSaved;
 }
 

@@ -334,7 +334,7 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     plainFile(other, "INSERT INTO waypoints(waypoint_id, custom) VALUES ('NEW', 1)")->close();
     auto* loader = make<WaypointsLoaderUserDatabase>();
     ASSERT_TRUE(loader->open(path));
-    if (!BaseFile::movePath(other, path)) GTEST_SKIP() << "this system replaces no file that is open";
+    ASSERT_TRUE(BaseFile::movePath(other, path));
     NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
     WaypointRecords* found = loader->searchText("NEW"_S, 0, nullptr, {});
