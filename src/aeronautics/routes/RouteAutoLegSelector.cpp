@@ -85,12 +85,23 @@ int32_t chooseFrom(std::span<const int32_t> legs, int32_t active) {
 }  // namespace
 
 RouteAutoLegSelector::RouteAutoLegSelector(RouteManager* manager) : manager_(manager) {
-    NotificationCenter::subscribeLambdaToNames(
-        this,
-        {notification::routeEditModeChanged, notification::routeTaken, notification::routeCleared,
-         notification::legSelected, notification::routeChanged, notification::routeReversed,
-         notification::vehicleMoved},
-        {}, NotifyMainThread);
+    const auto hear = [this](BaseString* name, auto handler) {
+        NotificationCenter::subscribe(this, name, handler, NotifyMainThread);
+    };
+    const auto hearOutsideEditMode = [=, this](BaseString* name,
+                                               void (RouteAutoLegSelector::*handler)(BaseDictionary*)) {
+        hear(name, [=, this](NotificationMessage& message) {
+            RouteManager* manager = manager_.get();
+            if (manager && !manager->isEditMode()) (this->*handler)(message.data);
+        });
+    };
+    hearOutsideEditMode(notification::vehicleMoved, &RouteAutoLegSelector::vehicleMoved);
+    hearOutsideEditMode(notification::legSelected, &RouteAutoLegSelector::legSelected);
+    hearOutsideEditMode(notification::routeChanged, &RouteAutoLegSelector::routeChanged);
+    hearOutsideEditMode(notification::routeEditModeChanged, &RouteAutoLegSelector::editModeEnded);
+    hear(notification::routeTaken, [this](NotificationMessage&) { followRoute(true); });
+    hear(notification::routeReversed, &RouteAutoLegSelector::routeReversed);
+    hear(notification::routeCleared, [this](NotificationMessage&) { followRoute(false); });
 }
 
 RouteAutoLegSelector::~RouteAutoLegSelector() = default;
@@ -100,43 +111,48 @@ void RouteAutoLegSelector::setEnabled(bool isEnabled) {
     buildSwitchZone();
 }
 
-void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
+void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
+    const bool isReplay = values->boolForKey(vehicleKey::isReplay),
+               isSimulated = values->boolForKey(vehicleKey::isSimulated);
+    Aircraft aircraft;
+    if (!isReplay)
+        aircraft.position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
+    aircraft.speed = values->doubleForKey(vehicleKey::groundSpeed, NAN);
+    aircraft.course = values->doubleForKey(vehicleKey::course, NAN);
+    const bool isOther = aircraft.position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
+    if (isOther) pickByNextPosition();
+    aircraftDidMove(aircraft);
+}
+
+void RouteAutoLegSelector::routeChanged(BaseDictionary*) {
+    const bool wasLast = !switchZone_;
+    buildSwitchZone();
+    if (wasLast && switchZone_) selectLegForPosition();  // the aircraft may have turned back before the route did
+}
+
+void RouteAutoLegSelector::followRoute(bool hasNewStart) {
     RouteManager* manager = manager_.get();
-    if (!manager) return;
-    const bool isReversed = name->isEqual(notification::routeReversed);
-    const bool hasNewStart = isReversed || name->isEqual(notification::routeTaken);
-    if (manager->isEditMode()) {
-        if (!hasNewStart || !manager->getCurrentRoute()) return;
-        route_ = manager->getCurrentRoute();
-        buildSwitchZone();
-    } else if (name->isEqual(notification::vehicleMoved)) {
-        BaseDictionary* values = orEmpty(castToBaseDictionary(info));
-        const bool isReplay = values->boolForKey(vehicleKey::isReplay),
-                   isSimulated = values->boolForKey(vehicleKey::isSimulated);
-        Aircraft aircraft;
-        if (!isReplay)
-            aircraft.position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
-        aircraft.speed = values->doubleForKey(vehicleKey::groundSpeed, NAN);
-        aircraft.course = values->doubleForKey(vehicleKey::course, NAN);
-        const bool isOther = aircraft.position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
-        if (isOther) pickByNextPosition();
-        aircraftDidMove(aircraft);
-    } else if (name->isEqual(notification::legSelected)) {
-        selectionDidChange();
-    } else if (name->isEqual(notification::routeChanged)) {
-        const bool wasLast = !switchZone_;
-        buildSwitchZone();
-        if (wasLast && switchZone_) selectLegForPosition();  // the aircraft may have turned back before the route did
-    } else {
+    Route* route = manager ? manager->getCurrentRoute() : nullptr;
+    const bool isEdited = manager && manager->isEditMode();
+    if (!manager || (isEdited && !(hasNewStart && route))) return;
+    route_ = route;
+    if (!isEdited) {
         zoomBand_ = widestZoomBand;
-        route_ = manager->getCurrentRoute();
         pickedLeg_ = -1;
         isChosen_ = mustLeaveZone_ = isOver_ = false;
-        buildSwitchZone();
-        if (hasNewStart) checkDeparturePoint();
-        if (name->isEqual(notification::routeEditModeChanged)) pickByNextPosition();  // it has flown on meanwhile
     }
-    if (!isReversed || !route_ || route_->getLegCount() == 0) return;
+    buildSwitchZone();
+    if (!isEdited && hasNewStart) checkDeparturePoint();
+}
+
+void RouteAutoLegSelector::editModeEnded(BaseDictionary*) {
+    followRoute(false);
+    pickByNextPosition();  // the aircraft has flown on meanwhile
+}
+
+void RouteAutoLegSelector::routeReversed(NotificationMessage&) {
+    followRoute(true);
+    if (!route_ || route_->getLegCount() == 0) return;
     aircraft_.course = NAN;  // it has yet to turn
     selectLegForPosition();
 }
@@ -195,7 +211,7 @@ void RouteAutoLegSelector::pick(int32_t leg) {
     buildSwitchZone();
 }
 
-void RouteAutoLegSelector::selectionDidChange() {
+void RouteAutoLegSelector::legSelected(BaseDictionary*) {
     buildSwitchZone();
     if (!route_ || route_->getSelectedLeg() == pickedLeg_) return;
     pickedLeg_ = -1;

@@ -3,6 +3,8 @@
 #include "core/geometry/BasePolygonT.h"
 #include "core/objects/WeakRefObject.h"
 
+class BaseDictionary;
+class NotificationMessage;
 class Route;
 class RouteManager;
 
@@ -29,8 +31,6 @@ public:
     /// For the aircraft as it was last heard of. The selected leg stays if it fits as well as others.
     void selectLegForPosition();
 
-    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
-
 private:
     static constexpr double widestZoomBand = 50;
 
@@ -44,6 +44,14 @@ private:
         double courseOfFlight() const { return isFlying() ? course : NAN; }
     };
 
+    void vehicleMoved(BaseDictionary* values);
+    void legSelected(BaseDictionary*);
+    void routeChanged(BaseDictionary*);
+    void routeReversed(NotificationMessage&);
+    void editModeEnded(BaseDictionary*);
+    /// With a new start the route may begin elsewhere than the aircraft is.
+    void followRoute(bool hasNewStart);
+
     void aircraftDidMove(const Aircraft& aircraft);
     void followChoice();
     void followFlight(bool wasLost);
@@ -56,7 +64,6 @@ private:
     void beginRoute();
     void confirmPick();
     void pick(int32_t leg);
-    void selectionDidChange();
     void buildSwitchZone();
     bool isInSwitchZone() const { return switchZone_ && switchZone_->containsPoint(aircraft_.position); }
     void requestAutoZoom();
