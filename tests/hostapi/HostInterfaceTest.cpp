@@ -253,6 +253,16 @@ TEST_F(HostInterface, AStartAsNearAsTheMapCanGoKeepsTheStoredDistance) {
     EXPECT_NEAR(ConfigurationManager::sharedInstance()->getDoubleValue("camera.distance"_S), nearest, 0.01);
 }
 
+TEST_F(HostInterface, TheFirstFrameHasTheThemeThatWasChosenWithoutAMap) {
+    start();
+    end();
+    settings.set(setting::darkMode, true);
+    start();
+    const uint32_t first = colorAt(middle);
+    settle();
+    EXPECT_EQ(first, colorAt(middle));
+}
+
 TEST_F(HostInterface, AnEditOfThePrivateStyleSheetRestylesTheRunningMap) {
     auto* engine = VectorEngineLuaStyle::sharedInstance();
     BaseString* builtInPath = engine->stylePath();
