@@ -90,6 +90,15 @@ TEST_F(HostInterface, TheMouseDragsZoomsPinchesAndTurnsThePicture) {
     EXPECT_TRUE(isMarkAt(-2 * markY, 2 * markX));
 }
 
+TEST_F(HostInterface, ALowViewTurnsAsWell) {
+    startWithMark();
+    constexpr int32_t lowHeight = 120;
+    mtResize(map, 0, 0, width, lowHeight);
+    drag({20, 50}, {380, 50}, MiddleDown);
+    constexpr double smaller = double{lowHeight} / width;  // the shorter side shows as much as before
+    EXPECT_TRUE(isMarkAt(-markY * smaller, markX * smaller, {width / 2, lowHeight / 2}));
+}
+
 TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
     startWithMark();
     for (const uint32_t unreleased : {LeftDown, RightDown, MiddleDown}) {
