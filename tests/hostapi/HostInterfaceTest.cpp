@@ -369,18 +369,23 @@ TEST_F(HostInterface, TheHostsFloatingPointExceptionsAreLeftToTheHost) {
     EXPECT_EQ(after, hosts);
 }
 
-TEST_F(HostInterface, ItsEndLeavesAContextOfTheHostsAlone) {
-    start();
-    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
-    frame();
+TEST_F(HostInterface, EachCallLeavesTheHostItsOwnContext) {
     auto* hosts = make<RenderingContext>();
     ASSERT_TRUE(hosts->Create(otherWindow, platform::choosePixelFormat(otherWindow, {})));
     std::array<GLuint, 16> framebuffers{};
     glGenFramebuffers(framebuffers.size(), framebuffers.data());
     for (const GLuint name : framebuffers) glBindFramebuffer(GL_FRAMEBUFFER, name);
 
+    const auto isLeft = [&] { return platform::isCurrent(hosts->context()); };
+    create();
+    EXPECT_TRUE(isLeft());
+    mtInit(map);
+    EXPECT_TRUE(isLeft());
+    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
+    frame();
+    EXPECT_TRUE(isLeft());
     end();
-    EXPECT_TRUE(platform::isCurrent(hosts->context()));
+    EXPECT_TRUE(isLeft());
     EXPECT_TRUE(std::ranges::all_of(framebuffers, glIsFramebuffer));
     hosts->Destroy();
 }
