@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "aeronautics/routes/RouteManager.h"
 #include "communication/BaseConnectivityManager.h"
 #include "communication/RPCServer.h"
 #include "core/io/DiskWriter.h"
@@ -90,6 +91,7 @@ bool mtLibrary::createContext() {
 
 mtLibrary::~mtLibrary() {
     if (api) api->stopLoading();
+    RouteManager::saveForTheNextStart();
     // The shared instance outlives the map, but the process may end before its thread saves again.
     if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
     DiskWriter::finish();

@@ -84,8 +84,6 @@ public:
     virtual void restoreState();
     virtual void saveState();
 
-    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
-
 protected:
     WorldManagerAbstract();
 
@@ -119,6 +117,7 @@ private:
     double anchorFraction() const { return lastVehicleMode_ == Mode::TrackUp ? 1.0 / 3 : 0.5; }
     Pixel anchor() const { return {viewportWidth / 2, anchorFraction() * viewportHeight}; }
 
+    void listen();
     void setScale(double scale);
     void zoomTo(double scale);
     /// True when the view follows the vehicle again.

@@ -252,6 +252,56 @@ TEST_F(ContentPackages, MayConsistOfOthersButNotOfThemselves) {
     EXPECT_FALSE(addon->hasLocalResources());
 }
 
+TEST_F(ContentPackages, CanBeUsedWhileTheCatalogueIsSlow) {
+    offer("slow.a", {{"east", "E"}});
+    answer("/catalog/de/getBundleForKey/slow", R"({"bundles": [{"key": "slow.a"}]})");
+    auto *addon = BaseInstalledAddon::addonWithKey("slow"_S), *part = BaseInstalledAddon::addonWithKey("slow.a"_S);
+    for (const char* path : {"/catalog/de/getBundleForKey/slow", "/catalog/getFilesForBundle/slow.a/4001-01-01"}) {
+        setSlow(path, true);
+        addon->flushCatalogDetails();
+        std::atomic<bool> isOver = false;
+        std::thread update([&] {
+            const BaseAutoreleaseInstance pool;
+            EXPECT_TRUE(addon->loadCatalogDetailsIfNeeded());
+            isOver = true;
+        });
+        EXPECT_TRUE(eventually([&] { return !requests(path).empty(); }));
+        for (BaseInstalledAddon* used : {addon, part}) {
+            EXPECT_TRUE(used->save());
+            used->getDescription();
+        }
+        EXPECT_FALSE(isOver) << "who saved has waited for " << path;
+        setSlow(path, false);
+        endWaiting();
+        update.join();
+    }
+    EXPECT_EQ(addon->uninstalledCount(), 1u);
+}
+
+TEST_F(ContentPackages, ThatShareTheirPartsAreCountedOnce) {
+    constexpr int levels = 30;  // 2^30 ways lead down
+    const auto keyOf = [](int level, const char* side) { return "tower." + std::to_string(level) + side; };
+    auto* bundles = make<BaseArray>();
+    for (int level = levels; level >= 0; --level) {
+        for (const char* side : {"a", "b"}) {
+            offer(keyOf(level, side), {{"chart", "C"}});
+            auto* parts = make<BaseArray>();
+            if (level < levels)
+                for (const char* partSide : {"a", "b"}) parts->addObject(Dict("key"_S, keyOf(level + 1, partSide)));
+            bundles->addObject(Dict("key"_S, keyOf(level, side), "bundles"_S, parts));
+        }
+    }
+    answer("/catalog/de/getBundleForKey/tower", json(Dict("bundles"_S, bundles)));
+    auto* addon = BaseInstalledAddon::addonWithKey("tower"_S);
+    ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    EXPECT_EQ(addon->getAllResources()->count(), 2u);
+    EXPECT_EQ(addon->updateCount(), 0u);
+    EXPECT_STREQ(addon->getStateImageName()->utf8(), "st_gray_big@3x.png");
+    EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
+    EXPECT_FALSE(addon->removeResource("tower.unknown"_S, false));
+    EXPECT_EQ(requests("/catalog/getFilesForBundle/" + keyOf(levels, "a") + "/4001-01-01").size(), 1u);
+}
+
 TEST_F(ContentPackages, AreNotCalledInstalledWhileAPartIsUnknownOrMissing) {
     answer("/catalog/de/getBundleForKey/top", R"({"bundles": [{"key": "top.a", "bundles": [{"key": "top.a.b"}]}]})");
     auto* addon = BaseInstalledAddon::addonWithKey("top"_S);

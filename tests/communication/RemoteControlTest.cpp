@@ -9,6 +9,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "fixtures/ChildProcess.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/RemotePeer.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
@@ -130,6 +131,14 @@ TEST(RemoteControl, AToolDrivesAnotherProcess) {
 
     peer.send("9\t50\tno such type\n");
     EXPECT_TRUE(eventually([&] { return peer.readLine() == "(end)"; }));
+}
+
+TEST(RemoteControl, ASettingBehindTheBracketIsMissedAloud) {
+    LoggedMessages log;
+    RPCRequestReader reader;
+    RPCRequest request;
+    EXPECT_EQ(reader.read("Configuration { a = 1 }", request), RPCRequestReader::Nothing);
+    EXPECT_EQ(log.count("needs a line of its own"), 1);
 }
 
 TEST(RemoteControl, NobodyWaitsForAToolThatHasAskedForNewsAndReadsNone) {

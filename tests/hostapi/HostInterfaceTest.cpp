@@ -214,11 +214,17 @@ TEST_F(HostInterface, AfterAWildRideTheMapComesToShowWhatAStartShows) {
     picture().keepAs("after the ride");
 }
 
-TEST_F(HostInterface, AStartBringsBackTheRouteInUseUnasked) {
+TEST_F(HostInterface, AStartBringsBackTheRouteInUseAsItWasEditedToTheEnd) {
     const RoutesFolder routes;
+    start();
     RouteManager::shared()->setEditMode(true, true);
+    Route* edited = RouteManager::sharedCurrentRoute();
     for (const PlannedPoint& point : {PlannedPoint{{-30, 0}}, {{-30, 1}}, {{-31, 1}}})
-        RouteManager::sharedCurrentRoute()->addWaypointDictionary(point.dictionary());
+        edited->addWaypointDictionary(point.dictionary());
+    edited->getWaypointAtIndex(1)->setPlannedAltitude(1234);
+    edited->recomputeLegs(false);
+    end();
+    EXPECT_EQ(Route::routeWithFile(edited->filePath())->getWaypointAtIndex(1)->getPlannedAltitude(), 1234);
     RoutesFolder::endManager();
 
     auto* restored = make<Heard>(notification::routeTaken);

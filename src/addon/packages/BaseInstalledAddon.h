@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "core/formats/BaseDocument.h"
 #include "core/text/BaseString.h"
 
@@ -91,16 +93,22 @@ private:
 
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
     bool areDetailsCurrent();
+    /// Asks for the files of the package and its parts that are not current. Puts the answers under the packages' keys.
+    void fetchFileLists(BaseDictionary* details, BaseDictionary* fileLists);
+    bool takeCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists);
     /// False when they can't be used, or not yet.
-    bool takeCatalogDetails(BaseDictionary* details);
+    bool useCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists);
     bool hasSubAddons() { return subAddons_->count() > 0; }
-    bool includes(BaseInstalledAddon* addon);
+    /// This one and all parts, however deep: each once, and after its own parts.
+    std::vector<BaseInstalledAddon*> packages();
+    /// Those without parts. Only their resources are counted and shown.
+    std::vector<BaseInstalledAddon*> leaves();
     BaseInstalledAddon* addSubAddon(BaseString* partKey);  ///< null when it can be no part
     PackageStateCode stateCode();
     void requestDownloads(const Retained<Resources> BaseInstalledAddon::*resources);
     void forgetVersionsBeforeRemoval(BaseArray* resourceKeys);
     bool removeOwnResource(BaseString* resourceKey);
-    // Both look at all parts, however deep.
+    // Of the package or any part, however deep
     bool hasAnyResource();
     bool lacksAnyResource();
     BaseString* installedText();

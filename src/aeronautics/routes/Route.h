@@ -39,9 +39,10 @@ public:
     bool hasOwnFile();
     /// Beyond 1300 NM. Such a route is never written, and an edit that leads there is taken back in the route in use.
     bool isTooLong();
-    /// False also when nothing was modified.
+    /// Waits for the disk, as the host's thread must not while the map is shown. False when the file doesn't hold the
+    /// route now, and when nothing was modified.
     bool save();
-    /// Doesn't wait for the disk. What can't be written there is modified again.
+    /// Waits for nothing: `notification::routeSaved` tells of the end.
     void saveSoon();
 
     BaseDictionary* routeDictionary();
@@ -138,11 +139,8 @@ private:
 
     bool loadContent() override { return _loadInternal(); }
     bool saveContent() override { return _saveInternal(); }
-    void didSave() override { post(notification::routeSaved, Dict("route"_S, this)); }
     bool _loadInternal();
     bool _saveInternal();
-    struct Unwritten;
-    static void write(Unwritten& unwritten, const Weak<Route>& route);
     bool loadOwnFormat();
     bool loadOldFormat();
     void loadValues(BaseDictionary* stored);
@@ -169,8 +167,6 @@ private:
     /// What its file holds, or would if it could be written. An edit that leads too far goes back to this, so that
     /// nothing is lost whatever has become of the file.
     Retained<BaseBuffer> lastGoodText_;
-    std::atomic<bool> isOnDisk_ = false;    ///< what was saved last
-    std::shared_ptr<Unwritten> unwritten_;  ///< null before the first save
 
     Retained<BaseString> name_ = ""_S, categoryName_ = "User category"_S, fmsCategoryName_ = "none"_S;
     Retained<BaseObject> originalTimestamp_;

@@ -25,9 +25,12 @@ public:
     /// Without `updateSetting`, the next start brings the route back. The reason is for the subscribers.
     void clearRoute(bool updateSetting, int32_t reason);
     void newRoute(bool save);
-    /// Moves its file too. Where that can't be written, all stays as it was.
+    /// Moves its file too: the old one stays until the new one is on the disk.
     void renameCurrentRoute(BaseString* name);
     void copyCloudRouteToLocal();
+    /// Before the program may end: saves the route in use with all edits, and tries once more to write what the disk
+    /// has refused. Waits for that.
+    static void saveForTheNextStart();
 
     bool isEditMode() const { return isEditMode_; }
     /// A route that is left empty is deleted, and one that is left too long goes back to its last save. `saveNew` is

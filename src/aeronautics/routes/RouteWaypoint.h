@@ -34,8 +34,8 @@ public:
     /// clear of the ground; one that was planned at ground level stays there.
     void setLocation(const BaseGeoPoint& location, double elevation);
     /// Takes what the waypoint database knows under this identifier at this place, and keeps what the user entered.
-    /// Follows a waypoint of the user's own that was moved, and stays as it is when that was deleted. Any other that is
-    /// unknown there becomes a point without a type.
+    /// Follows a waypoint of the user's own that was renamed or moved, and stays as it is when that was deleted. Any
+    /// other that is unknown there becomes a point without a type.
     void updateFromDatabase();
     /// Looks the main runway up, unless the orientation is known.
     void computeOrientation();
@@ -88,8 +88,6 @@ private:
     BaseDictionary* knownValues() const;
 
     BaseDictionary* findRecord() const;
-    /// Where the waypoint of the user's own that this one was taken from is now; null for any other.
-    BaseDictionary* findMovedRecord() const;
     void takeRecord(BaseDictionary* record);
     /// After a change of the elevation.
     void liftAltitudes(double elevationBefore, double leastClearance);
@@ -105,7 +103,8 @@ private:
     int32_t weight_ = 0;
     bool isCustom_ = false, isClosedField_ = false;
     Retained<BaseString> category_ = "waypoint"_S, identifier_, name_, userTag_;
-    Retained<BaseObject> databaseId_;  ///< null once it was moved away from there
+    Retained<BaseObject> databaseId_;    ///< null once it was moved away from there
+    Retained<BaseString> userIdentity_;  ///< of the user's own waypoint that this one follows, wherever that goes
     Retained<BaseObject> platform_, attachedData_;
 
     Retained<BaseObject> remark_ = ""_S;

@@ -9,7 +9,7 @@ namespace notification {
 inline constexpr BaseString* routeChanged = "route_did_change"_S;
 /// Instead of that where no leg is another than before.
 inline constexpr BaseString* routeChangedLightly = "route_did_change_lightly"_S;
-/// Legs and times are up to date.
+/// Legs and times are up to date. The file follows.
 inline constexpr BaseString* routeRecomputed = "route_did_recompute_graph"_S;
 /// An edit could not be kept.
 inline constexpr BaseString* routeReverted = "route_did_revert_to_last_saved_state"_S;
@@ -19,7 +19,7 @@ inline constexpr BaseString* routeGotFirstPoint = "route_did_add_first_point"_S;
 inline constexpr BaseString* directRouteExtended = "route_direct_promoted_to_route"_S;
 /// Carries the "route".
 inline constexpr BaseString* routeRenamed = "route_name_did_change"_S;
-/// Carries the "route".
+/// On the main thread, with the "route": its file holds it.
 inline constexpr BaseString* routeSaved = "route_did_save"_S;
 /// On the main thread: the record of the waypoint that the leg leads to; no data if no leg is selected.
 inline constexpr BaseString* legSelected = "route_selected_leg_did_change"_S;

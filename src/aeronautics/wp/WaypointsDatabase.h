@@ -38,6 +38,11 @@ public:
     /// A copy with the "runways" and "frequencies" of the record's own source, or else of the first that has any for a
     /// field at that place.
     BaseDictionary* addDetails(BaseDictionary* record, uint32_t sources = AllSources);
+    /// Tells one of the user's own waypoints from all others, whatever it is called and wherever it lies. By the id and
+    /// the identifier of its record; null for none.
+    BaseString* identityOfUserWaypoint(int64_t id, BaseString* identifier);
+    /// With all that is known of it; null when it was deleted.
+    BaseDictionary* findUserWaypoint(BaseString* identity);
     BaseString* customCategoryName(int32_t index);  ///< null for none
     BaseDictionary* payloadForFeature(uint8_t loaderType, uint64_t mortonId) override;
 

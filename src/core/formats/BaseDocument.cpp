@@ -67,7 +67,7 @@ KeyValueSetResult BaseDocument::setValueAtPathComponents(BaseObject* value, Base
 
 bool BaseDocument::load() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    const std::lock_guard turn(mutex_);
     willLoad();
     content->removeAllObjects();
     file_ = File::Seen;
@@ -142,7 +142,7 @@ bool BaseDocument::_hasValidHash(BaseDictionary* dictionary) {
 
 bool BaseDocument::save() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    const std::lock_guard turn(mutex_);
     if (!filePath()) return false;
     willSave();
     modified_ = false;  // what changes from here on is for the next save

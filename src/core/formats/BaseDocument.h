@@ -20,7 +20,7 @@ public:
     };
     /// What a reader sees who opens the file elsewhere. Loading takes every form.
     enum Protection : uint8_t { Plain = 0, Scrambled = 1, Enciphered = 2 };
-    /// With `Unlocked`, each value is safe by itself, and a slow disk keeps nobody waiting.
+    /// With `Unlocked`, each value is safe by itself, and a slow disk keeps nobody waiting but who loads or saves too.
     enum Locking : bool { Locked, Unlocked };
 
     explicit BaseDocument(HashMode hashMode = NoHash, Locking locking = Locked, BaseString* hashKey = "hash"_S);

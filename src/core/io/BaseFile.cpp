@@ -21,6 +21,13 @@ constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 
 std::string lastError() { return std::generic_category().message(errno); }
 
+/// Of an entry that is neither file nor folder: the system knows it, or can't tell.
+std::string reasonNotToOpen(const std::string& path) {
+    errno = 0;
+    platform::fileStatus(path);
+    return errno == 0 ? "File does not exists" : lastError();
+}
+
 std::string systemPath(BaseString* path) {
     return std::string(paths::withoutTrailingSlash(fileNames::encodedPath(orEmpty(path)->view())));
 }
@@ -64,7 +71,7 @@ BaseFile::BaseFile(BaseString* path, OpenMode mode) : path_(systemPath(path)), s
         case OpenForReading:
             if (!exists()) {
                 const bool isOther = status_.kind == platform::FileKind::Other;
-                logInfo("%S : %s", path, isOther ? "File does not exists" : lastError());
+                logInfo("%S : %s", path, isOther ? reasonNotToOpen(path_) : lastError());
                 return;
             }
             isValid_ = mode == MustExist || openExisting(true);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/settings/WindowsRegistry.h"
@@ -125,7 +126,16 @@ BaseString* ConfigurationManager::getStringValue(BaseString* keyPath) { return c
 
 // Changing
 
+/// A setting that isn't what its readers look for counts as 0 or as no text, which nobody would guess.
+static void warnOfWrongKind(BaseString* keyPath, BaseObject* value) {
+    BaseObject* standard = defaultSettings()->objectForKey(keyPath);
+    const bool isNumber = castToBaseNumber(value), shouldBeNumber = castToBaseNumber(standard);
+    if (standard && value && isNumber != shouldBeNumber)
+        logWarning("The setting %S has no effect: it must be a %s", keyPath, shouldBeNumber ? "number" : "text");
+}
+
 bool ConfigurationManager::storeValue(BaseString* keyPath, BaseObject* value) {
+    warnOfWrongKind(keyPath, value);
     const auto [groupName, key] = split(keyPath);
     for (const Level level : {System, Admin})
         if (!group(groupName, level)->allowOverride(key)) return false;

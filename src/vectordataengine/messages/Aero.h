@@ -14,7 +14,8 @@ using namespace protobuf::vocabulary;
 
 PROTOBUF_ENUM(Aero, OptBoolean, Unknown, No, Yes);
 /// A new type needs a style (`Aero_Waypoint` in map_base_style.lua), its bit in the default of "filteredMask"
-/// (aeronauticSettings.cpp), and a number below 32. The data maker refuses what has no style (waypoints.cpp).
+/// (aeronauticSettings.cpp), and a number below 32, but not 28, 30 or 31: records have types of their own there
+/// (waypointTypes.h). The data maker refuses what has no style (waypoints.cpp).
 PROTOBUF_ENUM(Aero, WaypointType,
     Unknown, Airport, Fix, Waypoint, Helipad, SeaplaneBase, UlmField, BalloonField, SignificantPoint, GliderField, DME,
     NDB, VOR, NDB_DME, VOR_DME, Tacan, Vortac, ILS, ILS_DME, Locator, Holding_Left, Holding_Right, Obstacle, Notam,

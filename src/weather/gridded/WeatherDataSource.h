@@ -1,6 +1,6 @@
 #pragma once
 
-#include <atomic>
+#include <set>
 
 #include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
@@ -69,8 +69,9 @@ private:
     void checkForUpdates();
     void refreshTileTableIfDue(BaseArray* requesters);
     void addWantedTiles(BaseDictionary* requester, std::vector<int64_t>& identifiers) const;
-    std::vector<uint16_t> timesWithin(BaseDictionary* window) const;
-    std::vector<uint8_t> levelsWithin(BaseDictionary* window, uint8_t variableIndex) const;
+    // Each once, however often the service lists it
+    std::set<uint16_t> timesWithin(BaseDictionary* window) const;
+    std::set<uint8_t> levelsWithin(BaseDictionary* window, uint8_t variableIndex) const;
     double serviceTime() const;
 
     const int32_t sourceId_;

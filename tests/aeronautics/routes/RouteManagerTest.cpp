@@ -1,4 +1,6 @@
 // Route files, the route in use, and the leg that is flown.
+#include <filesystem>
+#include <future>
 #include <random>
 
 #include "RouteTesting.h"
@@ -327,18 +329,67 @@ TEST_F(RouteInUse, ComesFromALinkUnlessThatLeadsTooFar) {
     EXPECT_THAT(idsIn(messages), testing::ElementsAre("kOverlongRouteDeleted"));
 }
 
-TEST_F(RouteInUse, MovesToItsNewNameOnlyOnceItIsSafeThere) {
+TEST_F(RouteInUse, MovesToItsNewName) {
     Route* route = use(store(threeLegs(), "Direct Route.rte"));
     manager()->setEditMode(true, false);
     manager()->renameCurrentRoute("Route"_S);
     EXPECT_EQ(files(), "Route.rte");
+    manager()->renameCurrentRoute(str(std::string(5000, '?')));
+    EXPECT_THAT(files(), testing::MatchesRegex("\\?{50,200}\\.rte")) << "as much as a folder takes";
     manager()->renameCurrentRoute("A/B"_S);
-    manager()->renameCurrentRoute(str(std::string(5000, 'x')));
     EXPECT_EQ(files(), "A-B.rte");
-    EXPECT_EQ(loadedRouteSetting(), "A-B.rte");
+    EXPECT_TRUE(runsUntil([] { return loadedRouteSetting() == "A-B.rte"; }));
     EXPECT_STREQ(route->getName()->utf8(), "A-B");
     route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
     EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("A-B.rte"))), "A B C D WP");
+}
+
+TEST_F(RouteInUse, NeverWaitsForTheDisk) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    DiskWriter::finish();
+    std::promise<void> disk;
+    bool wasInTime = false;
+    DiskWriter::write(
+        [&] { wasInTime = disk.get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready; });
+
+    auto* saves = make<Heard>(notification::routeSaved);
+    route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
+    for (const char* name : {"Zoo", "Alps"}) manager()->renameCurrentRoute(str(name));
+    EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("Alps.rte"))), "A B C D WP");
+    EXPECT_EQ(Route::pathForName("Alps"_S)->view(), folder.path("Alps 1.rte"));
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(saves->all->count(), 0u);
+    EXPECT_EQ(loadedRouteSetting(), "Trip.rte") << "which is there";
+
+    disk.set_value();
+    EXPECT_TRUE(runsUntil([] { return loadedRouteSetting() == "Alps.rte"; }));
+    EXPECT_GE(saves->all->count(), 1u);
+    EXPECT_EQ(files(), "Alps.rte");
+    EXPECT_TRUE(wasInTime);
+}
+
+TEST_F(RouteInUse, IsSavedAsSoonAsTheDiskTakesIt) {
+    const std::filesystem::path there = folder.path(), away = folder.path() + " away";
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    DiskWriter::finish();
+    BaseEventLoop::sharedInstance()->drain();
+    auto* saves = make<Heard>(notification::routeSaved);
+    const auto editWithoutDisk = [&] {
+        std::filesystem::rename(there, away);
+        route->addWaypointDictionary(PlannedPoint{atSea(10'000 * route->getWaypointCount())}.dictionary());
+        EXPECT_FALSE(route->save());
+        EXPECT_NE(Route::pathForName("Trip"_S)->view(), route->filePath()->view()) << "nobody knows what is there";
+        BaseEventLoop::sharedInstance()->drain();
+        std::filesystem::rename(away, there);
+    };
+    editWithoutDisk();
+    EXPECT_EQ(saves->all->count(), 0u);
+    EXPECT_TRUE(runsUntil([&] { return saves->all->count() > 0; }));
+    EXPECT_EQ(textOfFile(route->filePath()), route->serializedBuffer()->view());
+
+    editWithoutDisk();
+    RouteManager::saveForTheNextStart();
+    EXPECT_EQ(textOfFile(route->filePath()), route->serializedBuffer()->view());
 }
 
 TEST_F(RouteInUse, IsFoundAgainUnderAnyName) {

@@ -301,6 +301,21 @@ TEST(UserWaypointFile, IsNeverWiped) {
     EXPECT_STREQ(loader->customCategoryName(0)->utf8(), "Huts");
 }
 
+TEST(UserWaypointFile, KeepsItsRowNumbersWhileTheHostUsesThem) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    BaseString* path = str(folder.path("user.db"));
+    auto* loader = make<WaypointsLoaderUserDatabase>();
+    ASSERT_TRUE(loader->open(path));
+    SQLWrapper* host = SQLWrapper::open(path, SQLMode::Unshared);
+    host->executeQuery("INSERT INTO waypoints(waypoint_id, custom) VALUES ('HOME', 1)"_S);
+    for (const char* name : {"HUT", "CABIN"}) {
+        NotificationCenter::notify(notification::userWaypointsChanged);
+        host->executeQuery("UPDATE waypoints SET waypoint_id=? WHERE id=1"_S, str(name));
+        EXPECT_EQ(loader->searchText(str(name), 0, nullptr, {})->count(), 1u);
+    }
+}
+
 TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     const TemporaryFolder folder;
     BaseAutoreleaseInstance pool;
@@ -312,7 +327,9 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     if (!BaseFile::movePath(other, path)) GTEST_SKIP() << "this system replaces no file that is open";
     NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
-    EXPECT_EQ(loader->searchText("NEW"_S, 0, nullptr, {})->count(), 1u);
+    WaypointRecords* found = loader->searchText("NEW"_S, 0, nullptr, {});
+    ASSERT_EQ(found->count(), 1u);
+    EXPECT_EQ(found->objectAtIndex(0)->longLongForKey("id"_S), 2000000001);
 }
 
 TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {

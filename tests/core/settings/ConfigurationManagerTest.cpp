@@ -7,6 +7,7 @@
 #include "core/io/BaseFile.h"
 #include "core/settings/BaseDeviceIdentifier.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
 #include "fixtures/inParallel.h"
@@ -117,6 +118,14 @@ TEST_F(ConfigurationManagerTest, StringsAreNoNumbers) {
     EXPECT_STREQ(settings->getStringValue("a"_S)->utf8(), "12");
     EXPECT_FALSE(settings->setDoubleValue("a"_S, std::numeric_limits<double>::quiet_NaN()));
     EXPECT_TRUE(settings->getStringValue("a"_S));
+
+    LoggedMessages log;
+    settings->setValue("notamsOnMap"_S, "yes"_S);
+    settings->setValue("pilotInCommand"_S, 7);
+    settings->setValue("pilotInCommand"_S, "Bob"_S);
+    EXPECT_THAT(log.messages(),
+                testing::ElementsAre("The setting notamsOnMap has no effect: it must be a number",
+                                     "The setting pilotInCommand has no effect: it must be a text"));
 }
 
 TEST_F(ConfigurationManagerTest, TheAdministratorMayForbidChanges) {
