@@ -15,8 +15,9 @@
  * All functions are for one thread, the one that called mtCreate. A null handle, or a call out of this order, has no
  * effect. A process has one map at a time: to move it into another window, destroy it and create it there.
  *
- * The map needs OpenGL 3.3, and makes a context of its own. That is still current when mtCreate, mtInit or mtUpdate
- * returns, so a host that draws with OpenGL too makes its own current again.
+ * The map needs OpenGL 3.3, and makes a context of its own. A host may draw with OpenGL in the same thread: each call
+ * leaves the context current that it found, be it of WGL, GLX or EGL. Where it found none, none is current on Linux
+ * afterwards; on Windows it may be the map's.
  *
  * Windows: the device context is the window's HDC, the window is its HWND. Its class has the style CS_OWNDC, but not
  * CS_DBLCLKS, with which the second of two quick presses would come as a double click, which the map ignores. A pixel

@@ -80,6 +80,7 @@ mtLibrary* mtLibrary::create(const platform::NativeWindow& window) {
 }
 
 bool mtLibrary::createContext() {
+    const platform::DrawingScope scope(window);
     const int32_t format = findPixelFormat(window);
     auto* rendering = make<RenderingContext>();
     if (!format || !rendering->Create(window, format)) return false;
@@ -98,7 +99,7 @@ mtLibrary::~mtLibrary() {
     if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
     DiskWriter::finish();
     if (!context) return;
-    const platform::DrawingScope scope(window);
+    const platform::DrawingScope scope(window, context);
     platform::stopTouchMessages(window);
     OGLContext::clearCurrentContext();
     platform::deleteContext(window, context);
@@ -110,7 +111,8 @@ void mtLibrary::Init() {
     if (layerView) return logWarning("The map is initialised already");
     setMainThread();
     setRenderingThread();
-    const platform::DrawingScope scope(window);
+    const platform::DrawingScope scope(window, context);
+    const BaseAutoreleaseInstance pool;
     if (!OGLContext::getCurrentContext()) return;
     BaseFormatters::sharedInstance();
     constexpr double plainDotsPerInch = 96;
@@ -152,14 +154,22 @@ void mtLibrary::handleWindowMessage(uint32_t message, uint64_t wParam, int64_t l
 
 void mtLibrary::update() {
     if (!layerView) return logWarning("The map must be initialised before it is drawn");
-    const platform::DrawingScope scope(window);
-    const bool canDraw = !hasLostWindow && OGLContext::getCurrentContext();
+    const platform::DrawingScope scope(window, context);
+    const BaseAutoreleaseInstance pool;  // what a frame leaves behind may have names of OpenGL
     BaseEventLoop::sharedInstance()->drain();
-    if (!canDraw) return;
+    if (hasLostWindow) return;
+    const bool wasShown = std::exchange(isShown, showFrame());
+    if (isShown) return;
+    hasLostWindow = platform::isClosed(window);
+    if (hasLostWindow) return logError("The window of the map is gone: %S", platform::lastErrorDescription());
+    if (wasShown) logWarning("The map can't be shown at the moment: %S", platform::lastErrorDescription());
+}
+
+bool mtLibrary::showFrame() {
+    if (!OGLContext::getCurrentContext()) return false;
     BaseThread::getRenderingThread()->runQueuedFunctions();
     drawFrame();
-    hasLostWindow = !platform::swapBuffers(window);
-    if (hasLostWindow) logError("The window of the map is gone: %S", platform::lastErrorDescription());
+    return platform::swapBuffers(window);
 }
 
 void mtLibrary::drawFrame() {

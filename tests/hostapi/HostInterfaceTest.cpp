@@ -90,6 +90,15 @@ TEST_F(HostInterface, TheMouseDragsZoomsPinchesAndTurnsThePicture) {
     EXPECT_TRUE(isMarkAt(-2 * markY, 2 * markX));
 }
 
+TEST_F(HostInterface, ALowViewTurnsAsWell) {
+    startWithMark();
+    constexpr int32_t lowHeight = 120;
+    mtResize(map, 0, 0, width, lowHeight);
+    drag({20, 50}, {380, 50}, MiddleDown);
+    constexpr double smaller = double{lowHeight} / width;  // the shorter side shows as much as before
+    EXPECT_TRUE(isMarkAt(-markY * smaller, markX * smaller, {width / 2, lowHeight / 2}));
+}
+
 TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
     startWithMark();
     for (const uint32_t unreleased : {LeftDown, RightDown, MiddleDown}) {
@@ -259,6 +268,16 @@ TEST_F(HostInterface, AStartAsNearAsTheMapCanGoKeepsTheStoredDistance) {
     EXPECT_NEAR(ConfigurationManager::sharedInstance()->getDoubleValue("camera.distance"_S), nearest, 0.01);
 }
 
+TEST_F(HostInterface, TheFirstFrameHasTheThemeThatWasChosenWithoutAMap) {
+    start();
+    end();
+    settings.set(setting::darkMode, true);
+    start();
+    const uint32_t first = colorAt(middle);
+    settle();
+    EXPECT_EQ(first, colorAt(middle));
+}
+
 TEST_F(HostInterface, AnEditOfThePrivateStyleSheetRestylesTheRunningMap) {
     auto* engine = VectorEngineLuaStyle::sharedInstance();
     BaseString* builtInPath = engine->stylePath();
@@ -359,18 +378,23 @@ TEST_F(HostInterface, TheHostsFloatingPointExceptionsAreLeftToTheHost) {
     EXPECT_EQ(after, hosts);
 }
 
-TEST_F(HostInterface, ItsEndLeavesAContextOfTheHostsAlone) {
-    start();
-    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
-    frame();
+TEST_F(HostInterface, EachCallLeavesTheHostItsOwnContext) {
     auto* hosts = make<RenderingContext>();
     ASSERT_TRUE(hosts->Create(otherWindow, platform::choosePixelFormat(otherWindow, {})));
     std::array<GLuint, 16> framebuffers{};
     glGenFramebuffers(framebuffers.size(), framebuffers.data());
     for (const GLuint name : framebuffers) glBindFramebuffer(GL_FRAMEBUFFER, name);
 
+    const auto isLeft = [&] { return platform::isCurrent(hosts->context()); };
+    create();
+    EXPECT_TRUE(isLeft());
+    mtInit(map);
+    EXPECT_TRUE(isLeft());
+    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
+    frame();
+    EXPECT_TRUE(isLeft());
     end();
-    EXPECT_TRUE(platform::isCurrent(hosts->context()));
+    EXPECT_TRUE(isLeft());
     EXPECT_TRUE(std::ranges::all_of(framebuffers, glIsFramebuffer));
     hosts->Destroy();
 }

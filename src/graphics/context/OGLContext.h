@@ -30,7 +30,7 @@ public:
     OGLContext(const platform::NativeWindow& window, platform::GLContext context, Ownership ownership);
     ~OGLContext() override;
 
-    /// The thread's context, current and made on demand; null when there can be none.
+    /// The thread's context, current and made on demand; null when there can be none, or it can't be made current.
     static OGLContext* getCurrentContext();
     /// The context must be current already. False, with nothing changed, for null and for a wrapper without a context.
     static bool setCurrentContext(OGLContext* context);

@@ -192,14 +192,25 @@ void deleteContext(const NativeWindow&, GLContext context) {
     wglDeleteContext(static_cast<HGLRC>(context));
 }
 
-struct DrawingScope::Guard {};
-DrawingScope::DrawingScope(const NativeWindow&) {}
-DrawingScope::~DrawingScope() = default;
+struct DrawingScope::Host {
+    HDC window = wglGetCurrentDC();
+    HGLRC context = wglGetCurrentContext();
+};
 
-bool swapBuffers(const NativeWindow& window) {
-    // Drivers also refuse single frames, as while the screen is locked or changes its mode.
-    return SwapBuffers(contextOf(window)) || IsWindow(windowOf(window));
+DrawingScope::DrawingScope(const NativeWindow& window, GLContext context) : host_(std::make_unique<Host>()) {
+    if (context && host_->context == context)
+        host_->context = nullptr;
+    else if (!context || !makeCurrent(window, context))
+        makeNoneCurrent();
 }
+
+DrawingScope::~DrawingScope() {
+    if (!host_->context) return;
+    makeNoneCurrent();
+    wglMakeCurrent(host_->window, host_->context);
+}
+
+bool swapBuffers(const NativeWindow& window) { return SwapBuffers(contextOf(window)); }
 
 void setSwapInterval(const NativeWindow&, int32_t interval) {
     using SwapInterval = BOOL(WINAPI*)(int);

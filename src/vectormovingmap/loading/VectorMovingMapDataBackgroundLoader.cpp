@@ -41,7 +41,7 @@ BackgroundLoader::VectorMovingMapDataBackgroundLoader(VMMCamera* camera, uint32_
     grids_[kOrbelkGrid].finder = makeRetained<OrbelkTilesInViewFinder>(512u);
     subscribeToChanges();
     setup_ = std::make_unique<DataSourceSetup>(*this);
-    VectorEngineLuaStyle::sharedInstance()->postStyleChanged();  // so that the first result has the layers
+    tilesChanged_ = layersChanged_ = true;  // the first result has the style's layers
     canceller_->startThread();
     startThread();
 }
