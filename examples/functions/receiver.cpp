@@ -55,7 +55,7 @@ private:
         vehicle->setValue(vehicleKey::longitude, fix_.longitude);
         vehicle->setValue(vehicleKey::altitude, fix_.altitude);
         vehicle->setValue(vehicleKey::groundSpeed, fix_.speed);
-        vehicle->setValue(vehicleKey::course, fix_.course);  // tells the way home from the way out
+        vehicle->setValue(vehicleKey::course, fix_.course);    // tells the way home from the way out
         vehicle->setValue(vehicleKey::horizontalAccuracy, 5);  // the flight log takes no position worse than 50 m
         vehicle->addChanges(vehicleChange::Location | vehicleChange::Altitude | vehicleChange::Speed |
                             vehicleChange::Course);
