@@ -213,6 +213,12 @@ GLContext createContext(const NativeWindow& window) {
         lastXError = "The window's visual can't be drawn with OpenGL";
         return nullptr;
     }
+    int isDoubleBuffered = 0;
+    glXGetFBConfigAttrib(displayOf(window), config, GLX_DOUBLEBUFFER, &isDoubleBuffered);
+    if (!isDoubleBuffered) {
+        lastXError = "The window's visual is not double-buffered";
+        return nullptr;
+    }
     GLXContext context = glXCreateNewContext(displayOf(window), config, GLX_RGBA_TYPE, nullptr, True);
     return guard.succeeded() ? context : nullptr;
 }
