@@ -11,9 +11,9 @@ inline constexpr BaseString* downloadStateChanged = "DOWNLOAD_STATE_DID_CHANGE"_
 inline constexpr BaseString* downloadProgressed = "DOWNLOAD_PROGRESS_DID_CHANGE"_S;
 /// A file is complete: "QUEUE_INDEX", "DOWNLOAD_ITEM_KEY" and, if it has one, its "cloudGroup".
 inline constexpr BaseString* downloadComplete = "DOWNLOAD_COMPLETE"_S;
-/// Instead of that for a file of a cloud group; without data when a whole group is up to date.
+/// Posted in place of `downloadComplete` for a file of a cloud group; without data when a whole group is up to date.
 inline constexpr BaseString* cloudItemDownloaded = "CLOUD_ITEM_DOWNLOADED"_S;
-/// Instead of that for a file of a content package.
+/// Posted in place of `downloadComplete` for a file of a content package.
 inline constexpr BaseString* packageFileDownloaded = "CORVANE_PACKAGE_FILE_DOWNLOADED"_S;
 }  // namespace notification
 

@@ -49,7 +49,7 @@ public:
     /// Where the sensors give none, the last that they gave, else the one in the settings. Its built-in default counts
     /// only with `acceptSettingsFallback`.
     BaseGeoPoint getLocation(bool acceptSettingsFallback);
-    /// The sensors' last location was none of the aircraft.
+    /// Call it when the last location turns out not to be the aircraft's, as after a simulation.
     void forgetLastLocation();
     /// As the sensors give it, valid or not. The accuracy is in metres.
     BaseGeoPoint getLocationWithAccuracy(double* accuracy = nullptr) const;
