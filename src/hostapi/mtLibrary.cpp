@@ -7,6 +7,7 @@
 #include "aeronautics/routes/RouteManager.h"
 #include "communication/BaseConnectivityManager.h"
 #include "communication/RPCServer.h"
+#include "core/io/BaseFile.h"
 #include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
@@ -54,6 +55,8 @@ void startServices() {
     BaseString* root = str(platform::dataRoot());
     StoragePaths::setResourcesPath(str(platform::libraryPath()));
     StoragePaths::setRootDirectory(root);
+    if (!make<BaseFile>(formatted("%S%P", root, "probe"))->beginAtomicWrite(false))
+        logError("The folder %S can't be written: no setting and no chart will outlast this run", root);
     // Until the host says otherwise. What it has said holds for each map that follows.
     static std::once_flag isFirst;
     std::call_once(isFirst, [] { BaseConnectivityManager::sharedManager()->setConnectivityState(true, true, true); });
