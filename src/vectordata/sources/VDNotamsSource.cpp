@@ -3,6 +3,7 @@
 #include <random>
 
 #include "communication/BaseCurlHttpRequest.h"
+#include "communication/DownloadedFile.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
@@ -82,7 +83,7 @@ VDNotamsSource::VDNotamsSource(BaseString* path)
 
 VDNotamsSource::~VDNotamsSource() {
     if (BaseFile::fileExistsAtPath(downloadPath_)) BaseFile::movePath(downloadPath_, partForTheNext(path_));
-    BaseCurlHttpRequest::deletePart(downloadPath_);
+    DownloadedFile::deletePart(downloadPath_);
 }
 
 SQLWrapper* VDNotamsSource::getDatabase() { return database_.get(); }
