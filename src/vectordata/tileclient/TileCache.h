@@ -8,6 +8,7 @@
 #include "core/sql/SQLWrapper.h"
 #include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
 
 /// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the
@@ -22,8 +23,7 @@ public:
     // No tiles, but rows among them. The first is the server's list of the tiles that it has.
     static constexpr uint32_t tileListId = 0xFFFFFFFF, formerTilesId = tileListId - 1, exchangeCountId = tileListId - 2,
                               missingLayerId = tileListId - 3;
-    /// Deeper tiles have identifiers of more than 32 bits.
-    static constexpr int32_t deepestLevel = 12;
+    static constexpr int32_t deepestLevel = VDDatabaseSourceAbstract::deepestServedLevel;
     /// What the checksum of a tile begins with that belongs to a macro tile; often it is all there is.
     static constexpr BaseString* macroMark = "_"_S;
     static BaseString* withoutMacroMark(BaseString* md5) { return orEmpty(md5)->stringByRemovingPrefix(macroMark); }

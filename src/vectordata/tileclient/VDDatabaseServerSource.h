@@ -7,6 +7,7 @@
 #include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
+#include "geography/tiles/coveringTiles.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/RegisteredAreas.h"
 #include "vectordata/tileclient/ServerContact.h"
@@ -30,7 +31,6 @@ class MacroTileHandOver;
 class NotificationMessage;
 class TaskLog;
 class TileCache;
-class TileCubic;
 class VDDatabaseServerSourcePair;
 
 enum VDServerLayer : uint32_t {
@@ -108,8 +108,9 @@ public:
     /// nothing while the settings name no server: they may have been lost, and the chart could not be had again.
     static void getCachePaths();
 
-    /// The tiles of all levels up to that one which the rings touch, ordered by level, face, row and column.
-    static BaseTypedArray<TileCubic>* tilesCoveringPolygons(BaseArray* polygons, int32_t maxLevel);
+    static BaseTypedArray<TileCubic>* tilesCoveringPolygons(BaseArray* polygons, int32_t maxLevel) {
+        return ::tilesCoveringPolygons(polygons, maxLevel);
+    }
 
 private:
     using Task = ServerTask;
