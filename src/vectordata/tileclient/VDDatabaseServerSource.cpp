@@ -22,6 +22,7 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 namespace {
 
@@ -269,7 +270,8 @@ BaseBuffer* VDDatabaseServerSource::getTileData(TileAbstract* tile) {
     const auto [data, isDamaged] = cache_->checkedData(static_cast<int64_t>(tile->packedId()));
     if (isDamaged) tileIsDamaged(tile);
     auto* code = cast<BaseNumber>(data);
-    return code && code->intValue() == kServerTileEmpty ? emptyTileDataOf(metadata_.get()) : cast<BaseBuffer>(data);
+    return code && code->intValue() == tileProtocol::kServerTileEmpty ? emptyTileDataOf(metadata_.get())
+                                                                      : cast<BaseBuffer>(data);
 }
 
 bool VDDatabaseServerSource::tryReading(const std::function<void()>& work) { return cache_->tryReading(work); }

@@ -118,8 +118,6 @@ private:
     using Priority = ServerTask::Priority;
     using Context = std::shared_ptr<TaskContext>;
     enum TaskResult { kTaskDone, kTaskRetry, kTaskFailed };
-    /// What the cache holds in place of a tile's bytes.
-    enum ServerErrorCode { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
     static constexpr BaseString *viewArea = "#CurrentDisplay"_S, *nextViewArea = "#NextDisplay"_S,
                                 *aircraftArea = "#UserLocation"_S, *routeArea = "#CurrentRoute"_S;
     /// Tells the other sources, from the one that has heard of the server after an outage.
@@ -166,10 +164,7 @@ private:
     TaskResult downloadMetadata(Task& task);
     bool isServedWithoutLayer(const Task& failed);
     void setLayerMissing(bool isMissing);
-    BaseDictionary* metadataFromAnswer(BaseBuffer* answer, BaseString* layer);
     void announceMetadata();
-    static BaseString* tagOf(BaseDictionary* metadata);
-    BaseString* batchQuery(const CompactNumberSet& tiles);
     TaskResult getTilesInfo(Task& task);
     TaskResult reloadMetadataAndRetry(Task& task);
     void queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries);

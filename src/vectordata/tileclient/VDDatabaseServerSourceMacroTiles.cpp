@@ -8,6 +8,7 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 namespace {
 
@@ -64,7 +65,8 @@ void VDDatabaseServerSource::joinPair() {
 /// then each source must have asked for its own since the other got its edition.
 bool VDDatabaseServerSource::isInStepWithPartner() {
     VDDatabaseServerSource* other = partner();
-    return !other || objectsAreEqual(tagOf(metadata_.get()), tagOf(other->metadata_.get())) ||
+    return !other ||
+           objectsAreEqual(tileProtocol::editionOf(metadata_.get()), tileProtocol::editionOf(other->metadata_.get())) ||
            (!isBehind(*other) && !other->isBehind(*this));
 }
 
@@ -154,7 +156,7 @@ void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
     const std::size_t tileCount = std::min<std::size_t>(fullIds.size(), contents->count());
     bool isStored = true;
     for (uint32_t i = 0; i < tileCount; ++i) isStored = isStored && store(fullIds[i], contents->objectAtIndex(i));
-    for (const uint32_t id : emptyIds) isStored = isStored && store(id, boxed(kServerTileEmpty));
+    for (const uint32_t id : emptyIds) isStored = isStored && store(id, boxed(tileProtocol::kServerTileEmpty));
     logDebug("Macro tile received: %d tiles, %d empty tiles, %kB", tileCount, emptyIds.size(), bytes->length());
 
     BaseObject* count = countExchange(*cache_);

@@ -13,6 +13,7 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 namespace {
 
@@ -149,11 +150,11 @@ BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* ti
     CompactNumberSet* existing = serverTileList_.get();
     const bool isUnlisted =
         existing && (tile->getLod() > TileCache::deepestLevel || !existing->contains(static_cast<uint32_t>(id)));
-    if (row ? row->code == kServerTileNonExistent : isUnlisted)
+    if (row ? row->code == tileProtocol::kServerTileNonExistent : isUnlisted)
         information->setObjectForKey("non-existent"_S, "code"_S);
     if (!row) return information;
 
-    if (row->code == kServerTileEmpty) information->setObjectForKey("empty"_S, "code"_S);
+    if (row->code == tileProtocol::kServerTileEmpty) information->setObjectForKey("empty"_S, "code"_S);
     information->setObjectForKey(row->length, "data_length"_S);
     information->setObjectForKey(row->md5, "data_md5"_S);
     information->setObjectForKey(areas_.namesWithTile(static_cast<uint32_t>(id)), "retainedIn"_S);

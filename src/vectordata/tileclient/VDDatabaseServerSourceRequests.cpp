@@ -1,9 +1,7 @@
 // The three requests to the tile server: a layer's metadata, the addresses of a batch of tiles, and one tile.
 #include "core/formats/BaseMD5.h"
-#include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/objects/Description.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileCubic.h"
 #include "platform/clock.h"
@@ -13,24 +11,9 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
-#include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
-namespace {
-
-constexpr std::size_t largestBatch = 100;
-/// The server's error for a question that rests on outdated metadata.
-constexpr int32_t metadataOutdated = 13;
-
-BaseString* metadataURL(BaseString* server, BaseString* layer) {
-    return formatted("%s%P%P", server, "tiles/layers", layer);
-}
-
-bool isWebAddress(BaseString* url) {
-    BaseString* text = orEmpty(url)->lowercaseString();
-    return text->hasPrefix("http://"_S) || text->hasPrefix("https://"_S);
-}
-
-}  // namespace
+using namespace tileProtocol;
 
 BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* body, Task& task) {
     BaseString* key = body ? formatted("%s|%s", url, body) : url;
@@ -49,9 +32,9 @@ void VDDatabaseServerSource::noteAnswer() {
 
 // Metadata
 
-/// Null when nobody answers, or somebody else.
+/// Null without an answer, or when a captive portal answers.
 BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
-    BaseBuffer* answer = sendRequest(metadataURL(serverURL_, layerText_), nullptr, task);
+    BaseBuffer* answer = sendRequest(metadataAddress(serverURL_, layerText_), nullptr, task);
     BaseDictionary* metadata = metadataFromAnswer(answer, layerText_);
     if (metadata) noteAnswer();
     if (answer && !metadata) logError("Tile source %S: the answer holds no metadata of the layer", getPath());
@@ -68,8 +51,8 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     setLayerMissing(false);
     metadata->setObjectForKey(userTag_.get(), "currentTag"_S);
     addFormerFormats(metadata, metadata_.get());
-    const bool isNewEdition = !objectsAreEqual(tagOf(metadata), cache_->tag());
-    if (!cache_->saveMetadata(metadata, tagOf(metadata))) {
+    const bool isNewEdition = !objectsAreEqual(editionOf(metadata), cache_->tag());
+    if (!cache_->saveMetadata(metadata, editionOf(metadata))) {
         logError("Tile source %S: the metadata cannot be saved", getPath());
         return retryLater(task);
     }
@@ -92,7 +75,7 @@ bool VDDatabaseServerSource::isServedWithoutLayer(const Task& failed) {
         return false;
     BaseString* baseMap = BaseString::stringWithUnsigned(kVDServerLayerBaseMap);
     Task proof;
-    return metadataFromAnswer(sendRequest(metadataURL(serverURL_, baseMap), nullptr, proof), baseMap) != nullptr;
+    return metadataFromAnswer(sendRequest(metadataAddress(serverURL_, baseMap), nullptr, proof), baseMap) != nullptr;
 }
 
 /// Also for later starts without a network.
@@ -105,33 +88,8 @@ void VDDatabaseServerSource::setLayerMissing(bool isMissing) {
     for (BaseString* area : *getCacheAreas()) announceStatus(area);
 }
 
-/// The edition that tiles are asked for: what the user has chosen, or else the newest.
-BaseString* VDDatabaseServerSource::tagOf(BaseDictionary* metadata) {
-    BaseString* newest = orEmpty(metadata)->stringForKey("active_tag_name"_S, ""_S);
-    return orEmpty(metadata)->stringForKey("currentTag"_S, newest);
-}
-
-BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer, BaseString* layerText) {
-    auto* layer =
-        orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answer)))->objectForKey<BaseDictionary>(layerText);
-    auto* triples = orEmpty(layer)->objectForKey<BaseArray>("metadata"_S);
-    if (!triples) return nullptr;
-    layer->removeObjectForKey("metadata"_S);
-
-    auto* rows = make<BaseArray>();
-    for (auto* triple : ItemsOf<BaseArray>(triples)) {
-        const auto text = [=](uint32_t index) { return cast<BaseString>(triple->objectAtIndex(index)); };
-        rows->addObject(Dict("rowid"_S, rows->count(), "table_name"_S, text(0), "key"_S, text(1), "value"_S, text(2)));
-    }
-    BaseString* table = layer->stringForKey("table_name"_S, "tiles"_S);
-    layer->addEntriesFromDictionary(VectorDatabaseMetadata::valuesByTable(Array(table), rows)->dictionaryForKey(table));
-    return layer;
-}
-
 void VDDatabaseServerSource::useMetadata(BaseDictionary* metadata) {
-    BaseString* server = orEmpty(metadata)->stringForKey("server"_S);
-    if (!isWebAddress(server)) server = serverURL_;
-    getTilesURL_.set(formatted("%s%P%P", server, "tiles/get_tiles", layerText_.get()));
+    getTilesURL_.set(batchAddress(serverURL_, layerText_, metadata));
     metadata_.set(metadata);
 }
 
@@ -166,11 +124,10 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
         return retryLater(task);  // the partner's new metadata end the wait
 
     ++batchHalves_;
-    BaseBuffer* bytes = sendRequest(getPath(), batchQuery(*tiles), task);
+    BaseBuffer* bytes = sendRequest(getPath(), batchQuestion(*tiles, metadata_.get(), cache_->tag()), task);
     ++batchHalves_;
-    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(bytes, false));
-    if (!answer && task.httpStatus / 100 == 4) return kTaskFailed;
-    auto* entries = orEmpty(answer)->objectForKey<BaseDictionary>(layerText_.get());
+    if (!bytes && task.httpStatus / 100 == 4) return kTaskFailed;
+    BaseDictionary* entries = entriesFromAnswer(bytes, layerText_);
     if (!entries) return retryWhenInReach(task);
     noteAnswer();
     const int32_t error = entries->intForKey("error"_S);
@@ -180,14 +137,6 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     contact_.noteBatch();
     queueDownloads(task, tiles, entries);
     return kTaskDone;
-}
-
-BaseString* VDDatabaseServerSource::batchQuery(const CompactNumberSet& tiles) {
-    std::string ids;
-    for (const uint32_t id : tiles.numbers()) ids += (ids.empty() ? "" : ",") + std::to_string(TileCache::signedId(id));
-    return formatted("{\"tiles\":[%s],\"date\":%.0f,\"tag\":%s}", ids,
-                     orEmpty(metadata_.get())->doubleForKey("lastchange"_S),
-                     BaseObject::toString(orEmpty(cache_->tag()), describe::JSON));
 }
 
 VDDatabaseServerSource::TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
@@ -203,23 +152,18 @@ void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet*
     auto* parents = make<CompactNumberSet>();
     for (const uint32_t id : asked->numbers()) {
         const int64_t number = TileCache::signedId(id);
-        auto* entry = entries->objectForKey<BaseDictionary>(BaseString::stringWithLongLong(number));
-        if (!entry) {
-            if (id == TileCache::tileListId) continue;
-            entry = Dict("code"_S, kServerTileNonExistent);
-            if (TileCubic* parent = make<TileCubic>(uint64_t{id})->parent())
-                parents->insert(static_cast<uint32_t>(parent->packedId()));
-        } else if (const int32_t error = entry->intForKey("error"_S)) {
+        BaseDictionary* entry = entryOfTile(entries, number);
+        if (!entry && id == TileCache::tileListId) continue;
+        if (const int32_t error = orEmpty(entry)->intForKey("error"_S)) {
             logWarning("Tile source %S: the server answers tile %d with error %d", getPath(), number, error);
             continue;
-        } else if (entry->boolForKey("empty"_S)) {
-            entry = Dict("code"_S, kServerTileEmpty);
-        } else {
-            entry = BaseDictionary::dictionaryWithKeysOfDictionary(entry, {"url"_S, "checksum"_S});
         }
-        entry->setObjectForKey(number, "ID"_S);
-        entry->setObjectForKey(area, "area"_S);
-        tasks_.add(Job::kDownloadOneTile, batch.priority, entry, batch.owner);
+        TileCubic* parent = entry ? nullptr : make<TileCubic>(uint64_t{id})->parent();
+        if (parent) parents->insert(static_cast<uint32_t>(parent->packedId()));
+        BaseDictionary* tile = tileFromEntry(entry);
+        tile->setObjectForKey(number, "ID"_S);
+        tile->setObjectForKey(area, "area"_S);
+        tasks_.add(Job::kDownloadOneTile, batch.priority, tile, batch.owner);
     }
     if (!parents->isEmpty())
         tasks_.add(Job::kGetTilesInfo, batch.priority, Dict("tiles"_S, parents, "area"_S, area), batch.owner);

@@ -4,6 +4,7 @@
 #include "vectordata/tileclient/MacroTileHandOver.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
     followOtherPrograms();
@@ -26,7 +27,7 @@ void VDDatabaseServerSource::onMaintenanceTimer() {
 void VDDatabaseServerSource::followOtherPrograms() {
     cache_->followOtherPrograms();
     const auto isAsking = [](const Task& task) { return task.job == Job::kDownloadMetadata; };
-    if (!objectsAreEqual(cache_->tag(), tagOf(metadata_.get())) && !tasks_.contains(isAsking))
+    if (!objectsAreEqual(cache_->tag(), tileProtocol::editionOf(metadata_.get())) && !tasks_.contains(isAsking))
         tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
     for (BaseString* name : *areas_.names()) {
         const RegisteredAreas::Area area = areas_.area(name);
