@@ -36,6 +36,12 @@ BaseString* defaultCachePath(BaseString* serverURL, BaseString* layerText, uint3
         tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText)));
 }
 
+uint8_t keptAreasOf(uint32_t options) {
+    if (options & VDDatabaseServerSource::Display) return KeptAreas::View;
+    if (options & VDDatabaseServerSource::Macro) return KeptAreas::AircraftRouteAndUser | KeptAreas::OutlivingEditions;
+    return KeptAreas::View | KeptAreas::AircraftRouteAndUser;
+}
+
 }  // namespace
 
 // Life
@@ -48,11 +54,11 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
       layerText_(BaseString::stringWithUnsigned(layer)),
       serverURL_(serverURL ? serverURL : orEmpty(URLHelper::sharedInstance()->getTileServerURL())),
       taskLogPath_(taskLogPath),
-      finder_(finder),
       cache_(std::make_unique<TileCache>(
           cacheFileName ? StoragePaths::cacheDirectory()->stringByAppendingPathComponent(cacheFileName)
                         : defaultCachePath(serverURL_, layerText_, options))),
       startTime_(platform::monotonicSeconds()),
+      areas_({this, layer_, finder, *cache_, tasks_}, keptAreasOf(options)),
       fetchedAgain_(makeRetained<CompactNumberSet>()) {
     useMetadata(nullptr);
     observeSettings();
@@ -107,6 +113,7 @@ bool VDDatabaseServerSource::openCache() {
 bool VDDatabaseServerSource::init() {
     contact_.firstPause = pace.firstRetry;
     contact_.longestSilence = pace.longestSilence;
+    areas_.firstRetry = pace.firstRetry;
     BaseDictionary* metadata = cache_->readMetadata();
     useMetadata(metadata);
     isLayerMissing_ = cache_->row(TileCache::signedId(TileCache::missingLayerId)).has_value();
@@ -120,7 +127,7 @@ bool VDDatabaseServerSource::init() {
     answerQueries();
     BaseTimer::startTimer(
         pace.maintenanceInterval, this, [this] { onMaintenanceTimer(); }, 0, BaseTimer::OnOwnersThread);
-    runOnThread([this] { refreshRouteAndUserAreas(); });
+    runOnThread([this] { refreshAreas(); });
     return startThread();
 }
 
@@ -133,32 +140,18 @@ void VDDatabaseServerSource::subscribeToChanges() {
     on({notification::shrinkCachesFully}, [this] { queueShrink(true, "#MaxCacheShrink"_S); });
     on({notification::connectivityChanged, notification::diskSpaceStateChanged}, [this] {
         if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) contact_.endPauses();
-        refreshRouteAndUserAreas();
+        refreshAreas();
     });
     const auto hearOfServer = [this](NotificationMessage& message) {
         const auto* source = message.sender<VDDatabaseServerSource>();
         if (source && source != this && source->serverURL_->isEqual(serverURL_)) contact_.noteAnswerToOthers();
     };
     NotificationCenter::subscribe(this, serverIsBack, hearOfServer, NotifySubscriberThread);
-    if (!isMacroSource())
-        on({notification::tilesInViewChanged, notification::metadataArrived}, [this] { updateDisplayAreas(); });
-    if (isDisplaySource()) return;
-
-    on({notification::routeTaken, notification::routeChanged, notification::routeCleared},
-       [this] { updateCurrentRouteArea(); });
-    on({notification::userAreasChanged}, [this] { updateUserCachedAreas(); });
-    const auto followAircraft = [this](NotificationMessage& message) {
-        const auto position =
-            BaseGeoPoint::fromDictionaryKeys(message.data, vehicleKey::longitude, vehicleKey::latitude);
-        if (!position.isValid()) return;
-        aircraft_ = position;
-        updateUserLocationArea();
-    };
-    NotificationCenter::subscribe(this, notification::vehicleMoved, followAircraft, NotifySubscriberThread);
+    areas_.follow();
 }
 
 bool VDDatabaseServerSource::beginUse() {
-    if (useCount_++ == 0) NotificationCenter::notify(notification::tilesInViewChanged, nullptr, this);
+    if (areas_.viewerCount++ == 0) NotificationCenter::notify(notification::tilesInViewChanged, nullptr, this);
     return true;
 }
 
@@ -215,7 +208,7 @@ void VDDatabaseServerSource::playbackThreadMethod() {
     }
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::executeTask(Task& task) {
+TaskResult VDDatabaseServerSource::executeTask(Task& task) {
     try {
         return dispatch(task);
     } catch (const ThreadCancelException&) {
@@ -226,7 +219,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::executeTask(Task& tas
     }
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::dispatch(Task& task) {
+TaskResult VDDatabaseServerSource::dispatch(Task& task) {
     if (!task.arguments && task.job != Job::kDownloadMetadata && task.job != Job::kCommitDatabase) return kTaskFailed;
     switch (task.job) {
         case Job::kDownloadMetadata:
@@ -249,17 +242,17 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::dispatch(Task& task) 
     return kTaskFailed;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryLater(Task& task) const {
+TaskResult VDDatabaseServerSource::retryLater(Task& task) const {
     contact_.retryLater(task);
     return kTaskRetry;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryWhenInReach(Task& task) {
+TaskResult VDDatabaseServerSource::retryWhenInReach(Task& task) {
     contact_.retryWhenInReach(task);
     return kTaskRetry;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::failTask(BaseString* reason) {
+TaskResult VDDatabaseServerSource::failTask(BaseString* reason) {
     logError("Tile source %S: %S", getPath(), reason);
     return kTaskFailed;
 }
@@ -309,15 +302,4 @@ void VDDatabaseServerSource::announceTiles(BaseArray* ids) {
     for (WeakRefObject* listener : *listeners)
         NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, ids, "source"_S, listener->getObject()),
                                    this);
-}
-
-CompactNumberSet* VDDatabaseServerSource::missingTiles(CompactNumberSet* tiles) {
-    CompactNumberSet* missing = tiles->copy();
-    missing->subtract(cache_->tagTiles());
-    if (CompactNumberSet* existing = serverTileList_.get()) missing->intersect(*existing);
-    return missing;
-}
-
-bool VDDatabaseServerSource::isOnDisk(CompactNumberSet* tiles) {
-    return missingTiles(tiles)->isEmpty() && (!cache_->hasUnsavedTiles() || cache_->commit());
 }

@@ -3,23 +3,20 @@
 #include <memory>
 #include <mutex>
 
-#include "core/geometry/BaseGeoPoint.h"
 #include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "geography/tiles/coveringTiles.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
-#include "vectordata/tileclient/RegisteredAreas.h"
+#include "vectordata/tileclient/KeptAreas.h"
 #include "vectordata/tileclient/ServerContact.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
 
 namespace notification {
-/// All tasks are over; "done" counts them. The sender of the first three is the source.
+/// All tasks are over; "done" counts them. The sender of the first two is the source.
 inline constexpr BaseString* serverSourceIdle = "kMsgServerSourceIdle"_S;
 /// An array with the changed tile under "id".
 inline constexpr BaseString* tileCacheChanged = "kMsgVectorDownloadCacheUpdated"_S;
-/// The name of the "area", and the "layer".
-inline constexpr BaseString* downloadStatusChanged = "kMsgVectorDownloadStatusChanged"_S;
 /// Every source shall drop its oldest tiles.
 inline constexpr BaseString* shrinkCaches = "VDDatabaseServerSource::triggerStepCacheShrink()"_S;
 /// Every source shall drop all that nobody needs.
@@ -32,15 +29,6 @@ class NotificationMessage;
 class TaskLog;
 class TileCache;
 class VDDatabaseServerSourcePair;
-
-enum VDServerLayer : uint32_t {
-    kVDServerLayerBaseMap = 0,
-    kVDServerLayerTerrain = 5,
-    kVDServerLayerSatellite = 6,
-    kVDServerLayerGeoObjects = 7,
-    kVDServerLayerBaseMapMacro = 8,
-    kVDServerLayerTestRaster = 100,
-};
 
 /// One layer of the tile server. Loaders are answered from a cache on disk alone, on any thread. The source's own
 /// thread fills the cache with what its areas need: the view, a circle around the aircraft, a corridor along the route
@@ -76,7 +64,7 @@ public:
     bool open() override;
     /// The view is served only while somebody uses the source.
     bool beginUse() override;
-    void endUse() override { --useCount_; }
+    void endUse() override { --areas_.viewerCount; }
     BaseBuffer* getTileData(TileAbstract* tile) override;
     /// "-" for a tile that isn't stored.
     BaseString* getTileChecksum(TileAbstract* tile) override;
@@ -117,9 +105,7 @@ private:
     using Job = ServerTask::Job;
     using Priority = ServerTask::Priority;
     using Context = std::shared_ptr<TaskContext>;
-    enum TaskResult { kTaskDone, kTaskRetry, kTaskFailed };
-    static constexpr BaseString *viewArea = "#CurrentDisplay"_S, *nextViewArea = "#NextDisplay"_S,
-                                *aircraftArea = "#UserLocation"_S, *routeArea = "#CurrentRoute"_S;
+    using TaskResult = ::TaskResult;
     /// Tells the other sources, from the one that has heard of the server after an outage.
     static constexpr BaseString* serverIsBack = "VDDatabaseServerSource::serverIsBack()"_S;
 
@@ -146,8 +132,6 @@ private:
     bool deleteTile(uint32_t id);
     void scheduleCommit(uint32_t changedTile);
     void announceTiles(BaseArray* ids);
-    CompactNumberSet* missingTiles(CompactNumberSet* tiles);
-    bool isOnDisk(CompactNumberSet* tiles);
 
     // Damage
     using TileTest = std::function<bool(uint32_t id)>;
@@ -186,28 +170,11 @@ private:
     void requestTilesList();
     TaskResult decodeTilesList();
 
-    // Areas
-    void updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline, Priority priority,
-                    const Context& context);
-    void removeArea(BaseString* name);
-    VDDownloadedStatus fetchMissingTiles(BaseString* name, CompactNumberSet* tiles, bool isOnline, Priority priority,
-                                         const Context& context);
-    void announceStatus(BaseString* area);
-    void queueClosingOfArea(BaseString* name, const Context& context);
-    TaskResult closeArea(Task& task);
-    CompactNumberSet* tileIdsCovering(BaseArray* polygons);
-    void updateDisplayAreas();
-    bool mayFollowAircraft() const;
-    void updateUserLocationArea();
-    void updateCurrentRouteArea();
-    void updateUserCachedAreas();
-    static BaseString* digestOfArea(BaseString* name);
-    void refreshRouteAndUserAreas();
-
     // Upkeep
+    void refreshAreas();
+    TaskResult closeArea(Task& task);
     void onMaintenanceTimer();
     void followOtherPrograms();
-    void refreshStalledAreas();
     void queueShrink(bool isFullClean, BaseString* contextName);
     TaskResult findOutdatedCache(Task& task);
     TaskResult deleteOutdatedCache(Task& task);
@@ -222,7 +189,6 @@ private:
     const VDServerLayer layer_;
     const uint32_t options_;
     const Retained<BaseString> layerText_, serverURL_, taskLogPath_;
-    const Retained<CubicTilesInViewFinder> finder_;
     const std::unique_ptr<TileCache> cache_;
     const double startTime_;
     Weak<VDDatabaseServerSourcePair> pair_;
@@ -235,12 +201,10 @@ private:
     ServerTaskQueue tasks_;
     LockedObjectSlot<BaseDictionary> metadata_;
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
-    LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
-    RegisteredAreas areas_;
+    KeptAreas areas_;
     /// When the server was asked for the present metadata, and when they first told of their edition. What was stored
     /// before counts as told at the start, but is still to be asked for.
     std::atomic<double> metadataTime_ = -1, editionTime_ = 0;
-    std::atomic<int32_t> useCount_ = 0;
     std::atomic<bool> isLayerMissing_ = false;  ///< the server doesn't have it, so no area waits for it
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
 
@@ -248,13 +212,7 @@ private:
     std::unique_ptr<TaskLog> taskLog_;
     Retained<BaseString> urlMatch_, urlReplacement_;
     Context metadataContext_ = std::make_shared<TaskContext>();  ///< replaced when metadata arrive
-    BaseGeoPoint aircraft_;
     ServerContact contact_{tasks_};
-    /// Maintenance ticks that have met an incomplete area with nothing queued for it.
-    struct {
-        uint32_t ticks = 0, patience = 1;
-    } stall_;
-    bool wasDiskFull_ = false;
     // Once only, since the damage may be the server's, or that of a failing disk.
     const Retained<CompactNumberSet> fetchedAgain_;
     bool hasRebuiltCache_ = false;

@@ -42,7 +42,7 @@ void VDDatabaseServerSource::rebuildCacheIfDamaged() {
 void VDDatabaseServerSource::fetchLostTiles(const TileTest& isLost) {
     if (VDDatabaseServerSource* macro = isDisplaySource() ? partner() : nullptr)
         macro->runOnThread([macro, isLost] { macro->distrustMacroTilesWith(isLost); });
-    refreshRouteAndUserAreas();
+    refreshAreas();
 }
 
 /// False when some still count.
@@ -51,6 +51,6 @@ bool VDDatabaseServerSource::distrustMacroTilesWith(const TileTest& isLost) {
     rebuildCacheIfDamaged();  // it takes no changes before
     const auto distrust = [this](uint32_t id) { return cache_->distrust(id); };
     const bool isDone = std::ranges::all_of(incomplete->numbers(), distrust) && cache_->commit();
-    refreshRouteAndUserAreas();
+    refreshAreas();
     return isDone;
 }

@@ -75,7 +75,7 @@ void VDDatabaseServerSource::hearOfPartnersMetadata() {
     if (other && isBehind(*other) && !isInStepWithPartner())
         tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
     else if (isMacroSource())
-        refreshRouteAndUserAreas();  // it may have waited for this edition
+        refreshAreas();  // it may have waited for this edition
 }
 
 // The macro source
@@ -105,11 +105,11 @@ void VDDatabaseServerSource::compareWithPartner() {
 /// What the present edition lacks goes once all that the areas need of that edition is there. The route may not be
 /// known yet, so it goes only while what that needs can be fetched.
 void VDDatabaseServerSource::dropFormerEdition() {
-    const CompactNumberSet* existing = serverTileList_.get();
+    const CompactNumberSet* existing = cache_->existingTiles();
     const bool canFetch =
         contact_.hasAnsweredLately() && BaseConnectivityManager::sharedManager()->isBroadbandAvailable();
-    if (!handOver_ || !existing || !canFetch || !areas_.areAllDownloaded()) return;
-    CompactNumberSet* former = areas_.tiles();
+    if (!handOver_ || !existing || !canFetch || !areas_.registered.areAllDownloaded()) return;
+    CompactNumberSet* former = areas_.registered.tiles();
     former->subtract(*existing);
     if (!former->isEmpty()) former->intersect(*cache_->storedTiles());
     if (!handOver_->withdraw(*former) || !handOver_->dropFormerTiles()) return;
@@ -123,15 +123,7 @@ void VDDatabaseServerSource::requestTilesList() {
                tasks_.newAreaContext("#TileList"_S));
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::decodeTilesList() {
-    const bool isValid = isMacroSource() && cache_->tagTiles().contains(TileCache::tileListId);
-    const auto stored =
-        isValid ? cache_->checkedData(TileCache::signedId(TileCache::tileListId)) : TileCache::CheckedData{};
-    if (stored.isDamaged) cache_->remove(TileCache::tileListId);
-    VectorTile::MacroTile* list = decodeMacroTile(cast<BaseBuffer>(stored.data));
-    serverTileList_.set(list ? make<CompactNumberSet>(idsOf(list->tile_ids)) : nullptr);
-    return list ? kTaskDone : kTaskFailed;
-}
+TaskResult VDDatabaseServerSource::decodeTilesList() { return cache_->readTileList() ? kTaskDone : kTaskFailed; }
 
 // The display source
 
@@ -160,12 +152,12 @@ void VDDatabaseServerSource::processMacroTile(NotificationMessage& message) {
     logDebug("Macro tile received: %d tiles, %d empty tiles, %kB", tileCount, emptyIds.size(), bytes->length());
 
     BaseObject* count = countExchange(*cache_);
-    if (isStored && isOnDisk(ids)) message.data->setObjectForKey(count, "count"_S);
+    if (isStored && cache_->isOnDisk(*ids)) message.data->setObjectForKey(count, "count"_S);
     announceTiles(ids->toNumberArray());
 }
 
 void VDDatabaseServerSource::deleteMacroTile(NotificationMessage& message) {
-    const CompactNumberSet* needed = areas_.tiles();
+    const CompactNumberSet* needed = areas_.registered.tiles();
     bool isDone = true;
     for (const uint32_t id : tilesInMacroTile(message.data->objectForKey<BaseBuffer>("data"_S))->numbers())
         if (isDone && cameWithMacroTile(id))

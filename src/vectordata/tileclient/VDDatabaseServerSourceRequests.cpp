@@ -41,7 +41,7 @@ BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
     return metadata;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
+TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
     const double requestTime = platform::monotonicSeconds();
     BaseDictionary* metadata = askForMetadata(task);
     if (!metadata) {
@@ -63,7 +63,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     if (isNewEdition) editionTime_ = platform::monotonicSeconds();
     if (isMacroSource()) requestTilesList();
     announceMetadata();  // first: the tiles of large areas take a while to find
-    refreshRouteAndUserAreas();
+    refreshAreas();
     if (VDDatabaseServerSource* other = partner()) other->runOnThread([other] { other->hearOfPartnersMetadata(); });
     return kTaskDone;
 }
@@ -85,12 +85,13 @@ void VDDatabaseServerSource::setLayerMissing(bool isMissing) {
         cache_->store(TileCache::missingLayerId, nullptr, boxed(true));
     else
         cache_->remove(TileCache::missingLayerId);
-    for (BaseString* area : *getCacheAreas()) announceStatus(area);
+    for (BaseString* area : *getCacheAreas()) areas_.announceStatus(area);
 }
 
 void VDDatabaseServerSource::useMetadata(BaseDictionary* metadata) {
     getTilesURL_.set(batchAddress(serverURL_, layerText_, metadata));
     metadata_.set(metadata);
+    areas_.deepestLevel = orEmpty(metadata)->intForKey("max_lod"_S, 5);
 }
 
 void VDDatabaseServerSource::announceMetadata() {
@@ -108,17 +109,17 @@ void VDDatabaseServerSource::announceMetadata() {
 
 // Batches
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
+TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
     if (const double pause = contact_.secondsUntilBatch(); pause > 0) {
         task.retryDelay = pause;
         return kTaskRetry;
     }
     BaseString* area = task.arguments->stringForKey("area"_S);
-    CompactNumberSet* tiles = missingTiles(CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S)));
+    CompactNumberSet* tiles = cache_->missing(*CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S)));
     if (CompactNumberSet* rest = tiles->splitTileSet(largestBatch))
         tasks_.add(Job::kGetTilesInfo, task.priority, Dict("tiles"_S, rest, "area"_S, area), task.owner);
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
-    queueClosingOfArea(area, task.owner.lock());
+    areas_.queueClosing(area, task.owner.lock());
     if (tiles->isEmpty()) return kTaskDone;
     if (area && handOver_ && !isInStepWithPartner())
         return retryLater(task);  // the partner's new metadata end the wait
@@ -139,7 +140,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     return kTaskDone;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
+TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
     // New metadata bring new batches, which must wait as well.
     task.retryDelay = contact_.noteRefusal();
     if (task.retryDelay > 0) logWarning("Tile source %S: the server still asks for new metadata", getPath());
@@ -171,7 +172,7 @@ void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet*
 
 // Single tiles
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
+TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     const auto id = static_cast<uint32_t>(task.arguments->longLongForKey("ID"_S));
     const int64_t number = TileCache::signedId(id);
     if (cache_->tagTiles().contains(id)) return kTaskDone;
@@ -205,7 +206,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
     return keepTile(id, checksum, bytes);
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
+TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
     const bool isList = id == TileCache::tileListId;
     if (cameWithMacroTile(id))
         md5 = md5->stringByPrependingString(TileCache::macroMark);  // the partner still counts on it

@@ -9,10 +9,19 @@ class CompactNumberSet;
 // How the tile server is asked, and what its answers mean. There are three requests: for a layer's metadata, for the
 // addresses of a batch of tiles, and for one tile at its address.
 
+enum VDServerLayer : uint32_t {
+    kVDServerLayerBaseMap = 0,
+    kVDServerLayerTerrain = 5,
+    kVDServerLayerSatellite = 6,
+    kVDServerLayerGeoObjects = 7,
+    kVDServerLayerBaseMapMacro = 8,
+    kVDServerLayerTestRaster = 100,
+};
+
 namespace tileProtocol {
 
 /// What a cache holds in place of a tile's bytes.
-enum TileCode : int32_t { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
+enum ServerErrorCode : int32_t { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
 
 // Metadata
 
