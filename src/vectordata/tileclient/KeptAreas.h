@@ -43,6 +43,11 @@ public:
     int32_t deepestLevel = 5;              ///< of the layer's tiles
     double firstRetry = 5;                 ///< seconds
 
+    /// Whether all of the route or a user's area is there, in just that shape. True where others have that task.
+    bool isOnDisk(BaseString* name, BaseString* digest) const {
+        return !(kinds_ & AircraftRouteAndUser) || registered.isOnDisk(name, digest);
+    }
+
     /// From now on hears of changes.
     void follow();
     /// Looks at every area anew, changed or not.

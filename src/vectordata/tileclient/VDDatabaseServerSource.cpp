@@ -17,7 +17,7 @@
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TaskLog.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
@@ -60,12 +60,21 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
       startTime_(platform::monotonicSeconds()),
       areas_({this, layer_, finder, *cache_, tasks_}, keptAreasOf(options)),
       fetchedAgain_(makeRetained<CompactNumberSet>()) {
+    member_ = std::make_unique<PairMember>(*this);
     useMetadata(nullptr);
     observeSettings();
     answerWithCachePath();
 }
 
 VDDatabaseServerSource::~VDDatabaseServerSource() = default;
+
+void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
+    pair_ = pair;
+    if (pair->primary() == this)
+        member_ = std::make_unique<DisplayMember>(*this, pair);
+    else
+        member_ = std::make_unique<MacroMember>(*this, pair);
+}
 
 void VDDatabaseServerSource::observeSettings() {
     auto* settings = ConfigurationManager::sharedInstance();
@@ -120,9 +129,9 @@ bool VDDatabaseServerSource::init() {
     tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,
                metadataContext_);
     tasks_.newAreaContext("#TileList"_S);  // takes the number 0, whose tasks a replay passes over
-    decodeTilesList();
+    cache_->readTileList();
 
-    joinPair();
+    member_->join();
     subscribeToChanges();
     answerQueries();
     BaseTimer::startTimer(
@@ -237,7 +246,7 @@ TaskResult VDDatabaseServerSource::dispatch(Task& task) {
         case Job::kDeleteOutdatedCache:
             return deleteOutdatedCache(task);
         case Job::kDecodeTilesList:
-            return decodeTilesList();
+            return cache_->readTileList() ? kTaskDone : kTaskFailed;
     }
     return kTaskFailed;
 }

@@ -24,7 +24,6 @@ inline constexpr BaseString* shrinkCachesFully = "VDDatabaseServerSource::trigge
 }  // namespace notification
 
 class CubicTilesInViewFinder;
-class MacroTileHandOver;
 class NotificationMessage;
 class TaskLog;
 class TileCache;
@@ -36,6 +35,12 @@ class VDDatabaseServerSourcePair;
 class VDDatabaseServerSource final : public Object<"VDDatabaseServerSource", VDDatabaseSourceAbstract>,
                                      public BaseThread {
 public:
+    // What depends on whether the source belongs to a pair, and as which of the two.
+    class PairMember;
+    class PartnerOfAnother;
+    class DisplayMember;
+    class MacroMember;
+
     /// Flags that add up. A source that is neither `Macro` nor `Display` serves all areas with single tiles.
     enum Option : uint32_t {
         Record = 1,   ///< writes every task to a log
@@ -109,9 +114,6 @@ private:
     /// Tells the other sources, from the one that has heard of the server after an outage.
     static constexpr BaseString* serverIsBack = "VDDatabaseServerSource::serverIsBack()"_S;
 
-    bool isDisplaySource() const { return options_ & Display; }
-    bool isMacroSource() const { return options_ & Macro; }
-
     // Life and the thread
     void observeSettings();
     bool openCache();
@@ -137,8 +139,6 @@ private:
     using TileTest = std::function<bool(uint32_t id)>;
     void rebuildCacheIfDamaged();
     void dropDamagedTile(uint32_t id);
-    void fetchLostTiles(const TileTest& isLost);
-    bool distrustMacroTilesWith(const TileTest& isLost);
 
     // Requests
     BaseBuffer* sendRequest(BaseString* url, BaseString* body, Task& task);
@@ -154,21 +154,6 @@ private:
     void queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries);
     TaskResult downloadOneTile(Task& task);
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
-
-    // Macro tiles
-    VDDatabaseServerSource* partner();
-    bool cameWithMacroTile(uint32_t id);
-    void joinPair();
-    bool askPartner(BaseString* request, BaseBuffer* macroTile);
-    bool isBehind(const VDDatabaseServerSource& partner) const { return metadataTime_ < partner.editionTime_; }
-    bool isInStepWithPartner();
-    void hearOfPartnersMetadata();
-    void compareWithPartner();
-    void dropFormerEdition();
-    void processMacroTile(NotificationMessage& message);
-    void deleteMacroTile(NotificationMessage& message);
-    void requestTilesList();
-    TaskResult decodeTilesList();
 
     // Upkeep
     void refreshAreas();
@@ -192,9 +177,7 @@ private:
     const std::unique_ptr<TileCache> cache_;
     const double startTime_;
     Weak<VDDatabaseServerSourcePair> pair_;
-    /// The messages between the members of a pair; null without one.
-    Retained<BaseString> processMacroTileName_, deleteMacroTileName_;
-    std::unique_ptr<MacroTileHandOver> handOver_;  ///< only of the macro source of a pair
+    std::unique_ptr<PairMember> member_;
     std::mutex opening_;
 
     // Read by any thread.
@@ -202,9 +185,6 @@ private:
     LockedObjectSlot<BaseDictionary> metadata_;
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
     KeptAreas areas_;
-    /// When the server was asked for the present metadata, and when they first told of their edition. What was stored
-    /// before counts as told at the start, but is still to be asked for.
-    std::atomic<double> metadataTime_ = -1, editionTime_ = 0;
     std::atomic<bool> isLayerMissing_ = false;  ///< the server doesn't have it, so no area waits for it
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
 

@@ -131,7 +131,6 @@ void VDDatabaseServerSource::answerQueries() {
         auto* subject = query.sender<BaseDictionary>();
         return boxed(hasOnDisk(subject->stringForKey("area"_S), subject->stringForKey("digest"_S)));
     });
-    if (isDisplaySource()) return;
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
         query.data->setObjectForKey(
             isOnDiskInAllLayers(KeptAreas::routeArea, KeptAreas::digestOf(KeptAreas::routeArea)), "kHaveKnownData"_S);
@@ -139,10 +138,9 @@ void VDDatabaseServerSource::answerQueries() {
     NotificationCenter::subscribe(this, notification::routeCacheQuery, tellWhetherRouteIsCached, NotifySync);
 }
 
-/// The display source has no such area, but nothing can be drawn without its metadata.
+/// Nothing can be drawn without the metadata, however few tiles there should be.
 bool VDDatabaseServerSource::hasOnDisk(BaseString* area, BaseString* digest) {
-    return isLayerMissing_ ||
-           (isDisplaySource() ? metadata_.get() != nullptr : areas_.registered.isOnDisk(area, digest));
+    return isLayerMissing_ || (metadata_.get() && areas_.isOnDisk(area, digest));
 }
 
 BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* tile) {

@@ -7,7 +7,7 @@
 #include "platform/clock.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/tileFormats.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
@@ -59,20 +59,17 @@ TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
 
     metadataContext_ = std::make_shared<TaskContext>();
     useMetadata(metadata);
-    metadataTime_ = requestTime;
-    if (isNewEdition) editionTime_ = platform::monotonicSeconds();
-    if (isMacroSource()) requestTilesList();
+    member_->metadataArrived(requestTime, isNewEdition);
     announceMetadata();  // first: the tiles of large areas take a while to find
     refreshAreas();
-    if (VDDatabaseServerSource* other = partner()) other->runOnThread([other] { other->hearOfPartnersMetadata(); });
     return kTaskDone;
 }
 
 /// A hotel's page may say "not found" as well, so the server must prove itself by the base map, which it always has.
 bool VDDatabaseServerSource::isServedWithoutLayer(const Task& failed) {
     constexpr int32_t notFound = 404;
-    if (failed.httpStatus != notFound || options_ & Replay || layer_ == kVDServerLayerBaseMap || isMacroSource())
-        return false;
+    const bool isBaseMap = layer_ == kVDServerLayerBaseMap || layer_ == kVDServerLayerBaseMapMacro;
+    if (failed.httpStatus != notFound || options_ & Replay || isBaseMap) return false;
     BaseString* baseMap = BaseString::stringWithUnsigned(kVDServerLayerBaseMap);
     Task proof;
     return metadataFromAnswer(sendRequest(metadataAddress(serverURL_, baseMap), nullptr, proof), baseMap) != nullptr;
@@ -121,8 +118,7 @@ TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
     areas_.queueClosing(area, task.owner.lock());
     if (tiles->isEmpty()) return kTaskDone;
-    if (area && handOver_ && !isInStepWithPartner())
-        return retryLater(task);  // the partner's new metadata end the wait
+    if (area && !member_->isInStep()) return retryLater(task);  // the partner's new metadata end the wait
 
     ++batchHalves_;
     BaseBuffer* bytes = sendRequest(getPath(), batchQuestion(*tiles, metadata_.get(), cache_->tag()), task);
@@ -183,7 +179,7 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     if (const auto stored = cache_->row(number);
         stored && checksum->isEqual(TileCache::withoutMacroMark(stored->md5))) {
         cache_->confirm(id);
-        if (id == TileCache::tileListId) decodeTilesList();
+        if (id == TileCache::tileListId) cache_->readTileList();
         return kTaskDone;
     }
     if (code) return keepTile(id, checksum, code);
@@ -208,18 +204,11 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
 
 TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
     const bool isList = id == TileCache::tileListId;
-    if (cameWithMacroTile(id))
-        md5 = md5->stringByPrependingString(TileCache::macroMark);  // the partner still counts on it
-    bool isReady = true;
-    if (handOver_ && !isList) {
-        auto* macroTile = cast<BaseBuffer>(data);
-        isReady = handOver_->replace(id, macroTile);
-        if (isReady && macroTile) data = macroTileWithoutContents(macroTile);
-    }
+    const bool isReady = isList || member_->prepareToStore(id, md5, data);
     if (!isReady || !storeTile(id, md5, data))
         return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
     if (isList)
-        decodeTilesList();
+        cache_->readTileList();
     else
         announceTiles(Array(id));
     return kTaskDone;

@@ -1,7 +1,7 @@
 // What a source does by the clock: saving, taking up what has failed, and keeping the caches within their limit.
 #include "communication/BaseConnectivityManager.h"
 #include "core/io/LowDiskSpaceMonitor.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordata/tileclient/tileProtocol.h"
@@ -33,13 +33,13 @@ void VDDatabaseServerSource::followOtherPrograms() {
 
 void VDDatabaseServerSource::refreshAreas() {
     areas_.refresh();
-    dropFormerEdition();
+    member_->dropFormerEdition();
 }
 
 /// Of the former edition there may be nothing left to wait for.
 TaskResult VDDatabaseServerSource::closeArea(Task& task) {
     const TaskResult result = areas_.close(task);
-    if (result == kTaskDone) dropFormerEdition();
+    if (result == kTaskDone) member_->dropFormerEdition();
     return result;
 }
 
@@ -77,9 +77,7 @@ TaskResult VDDatabaseServerSource::deleteOutdatedCache(Task& task) {
     task.arguments = Dict("tiles"_S, tiles->copy(), "areas"_S, rest ? nullptr : rows);
 
     tiles->subtract(*areas_.registered.tiles());  // an area may have come to need them since they were found
-    bool isDeleted = !handOver_ || handOver_->withdraw(*tiles);
-    for (const uint32_t id : tiles->numbers()) isDeleted = isDeleted && (cameWithMacroTile(id) || deleteTile(id));
-    if (!isDeleted) return failTask("outdated tiles cannot be deleted"_S);
+    if (!member_->deleteTiles(*tiles)) return failTask("outdated tiles cannot be deleted"_S);
 
     if (rest)
         tasks_.add(Job::kDeleteOutdatedCache, task.priority, Dict("tiles"_S, rest, "areas"_S, rows), task.owner);
