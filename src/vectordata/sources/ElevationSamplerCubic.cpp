@@ -11,11 +11,10 @@
 #include "geography/polygons/BasePolygonClipping.h"
 #include "geography/polygons/PolygonRaster.h"
 #include "geography/tiles/TileCubic.h"
+#include "geography/tiles/coveringTiles.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/damagedTiles.h"
 #include "vectordata/sources/elevationTiles.h"
-#include "vectordata/tileclient/TileCache.h"
-#include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 
 namespace {
@@ -96,7 +95,7 @@ void ElevationSamplerCubic::takeMetadata() {
     std::lock_guard lock(lock_);
     BaseDictionary* table = orEmpty(onlyTableOf(source_->getMetadata()));
     Layer found{table->intForKey("max_lod"_S), commonLevelOf(table), gridSizeOf(table), formerGridSizesOf(table)};
-    if (source_->isTileServerSource()) found.level = std::min(found.level, TileCache::deepestLevel);
+    if (source_->isTileServerSource()) found.level = std::min(found.level, source_->deepestServedLevel);
     found.coarsestLevel = std::min(found.coarsestLevel, found.level);
     const bool isTerrain = objectsAreEqual(table->objectForKey(metadataKey::featureClass), "Elevation.Tile"_S) &&
                            decompressionCode(table->stringForKey(metadataKey::compression)) == BrotliCompression;
@@ -179,7 +178,7 @@ BaseString* ElevationSamplerCubic::configurationId(BaseString* legIdentifier) {
     const Layer known = layer().value_or(Layer());
     auto* checksums = make<BaseMutableString>();
     const char* separator = "";
-    for (auto* tile : *VDDatabaseServerSource::tilesCoveringPolygons(corridor, known.level)) {
+    for (auto* tile : *tilesCoveringPolygons(corridor, known.level)) {
         if (tile->lod != known.level) continue;
         checksums->append(std::exchange(separator, ","));
         checksums->appendString(checksumOfFinestStored(tile, known));

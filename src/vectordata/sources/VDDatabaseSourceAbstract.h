@@ -25,6 +25,9 @@ class TileAbstract;
 /// called from any thread, by several at once.
 class VDDatabaseSourceAbstract : public BaseObject {
 public:
+    /// A tile server has no deeper tiles: their identifiers would be longer than 32 bits.
+    static constexpr int32_t deepestServedLevel = 12;
+
     virtual bool open() = 0;
     /// A loader of the source becomes active; false when it must not.
     virtual bool beginUse() { return true; }

@@ -5,15 +5,12 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/tileMessages.h"
 
-/// No macro tile, but the record of what only former ones held.
-static constexpr uint32_t formerTilesId = TileCache::formerTilesId;
-
 bool MacroTileHandOver::replace(uint32_t id, BaseBuffer* macroTile) {
     CompactNumberSet *tiles = tilesInMacroTile(macroTile), *former = tilesHeldBy(id);
     former->subtract(*tiles);
     if (!former->isEmpty()) {
-        former->unite(*tilesHeldBy(formerTilesId));
-        if (!records_.store(formerTilesId, nullptr, encodeMacroTile(*former))) return false;
+        former->unite(*tilesHeldBy(TileCache::formerTilesId));
+        if (!records_.store(TileCache::formerTilesId, nullptr, encodeMacroTile(*former))) return false;
     }
     if (!macroTile) return true;
     // This record lets a later clean-up find contents whose arrival was never confirmed.
@@ -22,9 +19,9 @@ bool MacroTileHandOver::replace(uint32_t id, BaseBuffer* macroTile) {
 }
 
 bool MacroTileHandOver::dropFormerTiles() {
-    CompactNumberSet* tiles = tilesHeldBy(formerTilesId);
-    return tiles->isEmpty() ||
-           (dropTiles(*tiles, *make<CompactNumberSet>(std::vector{formerTilesId})) && records_.remove(formerTilesId));
+    CompactNumberSet* tiles = tilesHeldBy(TileCache::formerTilesId);
+    return tiles->isEmpty() || (dropTiles(*tiles, *make<CompactNumberSet>(std::vector{TileCache::formerTilesId})) &&
+                                records_.remove(TileCache::formerTilesId));
 }
 
 bool MacroTileHandOver::withdraw(const CompactNumberSet& ids) {

@@ -18,6 +18,8 @@ struct TaskContext {
     const uint32_t count = 0;                   ///< its number in a task log
 };
 
+enum TaskResult { kTaskDone, kTaskRetry, kTaskFailed };
+
 /// A piece of work of a tile-server source. Times are those of `platform::monotonicSeconds`.
 struct ServerTask {
     NAMED_ENUM(Job, U8, kDownloadMetadata, kCommitDatabase, kGetTilesInfo, kDownloadOneTile, kSetStatus,

@@ -292,6 +292,21 @@ CompactNumberSet* TileCache::storedTiles() {
     return make<CompactNumberSet>(std::move(ids));
 }
 
+bool TileCache::readTileList() {
+    const CheckedData stored = tagTiles_->contains(tileListId) ? checkedData(signedId(tileListId)) : CheckedData{};
+    if (stored.isDamaged) remove(tileListId);
+    VectorTile::MacroTile* list = decodeMacroTile(cast<BaseBuffer>(stored.data));
+    existingTiles_.set(list ? make<CompactNumberSet>(idsOf(list->tile_ids)) : nullptr);
+    return list != nullptr;
+}
+
+CompactNumberSet* TileCache::missing(const CompactNumberSet& tiles) const {
+    auto* missing = make<CompactNumberSet>(tiles.numbers());
+    missing->subtract(*tagTiles_);
+    if (CompactNumberSet* existing = existingTiles()) missing->intersect(*existing);
+    return missing;
+}
+
 bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
     const std::optional<Row> old = row(signedId(id));
     if (isReplaced(database_)) return false;

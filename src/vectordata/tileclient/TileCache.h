@@ -8,6 +8,7 @@
 #include "core/sql/SQLWrapper.h"
 #include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
+#include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
 
 /// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the
@@ -22,8 +23,7 @@ public:
     // No tiles, but rows among them. The first is the server's list of the tiles that it has.
     static constexpr uint32_t tileListId = 0xFFFFFFFF, formerTilesId = tileListId - 1, exchangeCountId = tileListId - 2,
                               missingLayerId = tileListId - 3;
-    /// Deeper tiles have identifiers of more than 32 bits.
-    static constexpr int32_t deepestLevel = 12;
+    static constexpr int32_t deepestLevel = VDDatabaseSourceAbstract::deepestServedLevel;
     /// What the checksum of a tile begins with that belongs to a macro tile; often it is all there is.
     static constexpr BaseString* macroMark = "_"_S;
     static BaseString* withoutMacroMark(BaseString* md5) { return orEmpty(md5)->stringByRemovingPrefix(macroMark); }
@@ -41,7 +41,6 @@ public:
     bool commit();
     /// Before the source waits for the network: other programs can't write while a transaction is open.
     bool endTransaction() { return !isInTransaction_ || commit(); }
-    bool hasUnsavedTiles() const { return hasUnsavedTiles_; }
     /// Takes over the tag and the valid tiles that another program may have written. Each transaction does so, too.
     void followOtherPrograms();
 
@@ -92,6 +91,17 @@ public:
     /// The tiles that are valid under the current tag.
     const CompactNumberSet& tagTiles() const { return *tagTiles_; }
 
+    /// The tiles that the server has; null while that is unknown. For any thread.
+    CompactNumberSet* existingTiles() const { return existingTiles_.get(); }
+    /// Takes these from the server's list for the current tag. False without one.
+    bool readTileList();
+    /// Those of the tiles that are not valid, though the server has them.
+    CompactNumberSet* missing(const CompactNumberSet& tiles) const;
+    /// Whether none is missing, nor would be after a crash.
+    bool isOnDisk(const CompactNumberSet& tiles) {
+        return missing(tiles)->isEmpty() && (!hasUnsavedTiles_ || commit());
+    }
+
     /// The tile is then valid, if it has a checksum. After a failure the old one is still there.
     bool store(uint32_t id, BaseString* md5, BaseObject* data);
     /// Makes a stored tile valid under the current tag.
@@ -139,6 +149,7 @@ private:
     std::atomic<int64_t> size_ = 0;
     Retained<BaseString> tag_;
     Retained<CompactNumberSet> tagTiles_ = makeRetained<CompactNumberSet>();
+    mutable LockedObjectSlot<CompactNumberSet> existingTiles_;
     bool isInTransaction_ = false;
     bool hasUnsavedTiles_ = false;
     int64_t freedPages_ = 0;   ///< since the last commit

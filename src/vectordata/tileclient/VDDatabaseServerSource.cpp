@@ -17,11 +17,12 @@
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TaskLog.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 namespace {
 
@@ -33,6 +34,12 @@ BaseString* defaultCachePath(BaseString* serverURL, BaseString* layerText, uint3
     BaseString* digest = BaseMD5::md5HexOfString(formatted("%S%s", serverURL, kind));
     return writableCachePath(
         tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText)));
+}
+
+uint8_t keptAreasOf(uint32_t options) {
+    if (options & VDDatabaseServerSource::Display) return KeptAreas::View;
+    if (options & VDDatabaseServerSource::Macro) return KeptAreas::AircraftRouteAndUser | KeptAreas::OutlivingEditions;
+    return KeptAreas::View | KeptAreas::AircraftRouteAndUser;
 }
 
 }  // namespace
@@ -47,18 +54,27 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
       layerText_(BaseString::stringWithUnsigned(layer)),
       serverURL_(serverURL ? serverURL : orEmpty(URLHelper::sharedInstance()->getTileServerURL())),
       taskLogPath_(taskLogPath),
-      finder_(finder),
       cache_(std::make_unique<TileCache>(
           cacheFileName ? StoragePaths::cacheDirectory()->stringByAppendingPathComponent(cacheFileName)
                         : defaultCachePath(serverURL_, layerText_, options))),
       startTime_(platform::monotonicSeconds()),
+      areas_({this, layer_, finder, *cache_, tasks_}, keptAreasOf(options)),
       fetchedAgain_(makeRetained<CompactNumberSet>()) {
+    member_ = std::make_unique<PairMember>(*this);
     useMetadata(nullptr);
     observeSettings();
     answerWithCachePath();
 }
 
 VDDatabaseServerSource::~VDDatabaseServerSource() = default;
+
+void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
+    pair_ = pair;
+    if (pair->primary() == this)
+        member_ = std::make_unique<DisplayMember>(*this, pair);
+    else
+        member_ = std::make_unique<MacroMember>(*this, pair);
+}
 
 void VDDatabaseServerSource::observeSettings() {
     auto* settings = ConfigurationManager::sharedInstance();
@@ -106,20 +122,21 @@ bool VDDatabaseServerSource::openCache() {
 bool VDDatabaseServerSource::init() {
     contact_.firstPause = pace.firstRetry;
     contact_.longestSilence = pace.longestSilence;
+    areas_.firstRetry = pace.firstRetry;
     BaseDictionary* metadata = cache_->readMetadata();
     useMetadata(metadata);
     isLayerMissing_ = cache_->row(TileCache::signedId(TileCache::missingLayerId)).has_value();
     tasks_.add(Job::kDownloadMetadata, metadata ? Priority::kUpdatingMetadata : Priority::kInitialMetadataLoad, nullptr,
                metadataContext_);
     tasks_.newAreaContext("#TileList"_S);  // takes the number 0, whose tasks a replay passes over
-    decodeTilesList();
+    cache_->readTileList();
 
-    joinPair();
+    member_->join();
     subscribeToChanges();
     answerQueries();
     BaseTimer::startTimer(
         pace.maintenanceInterval, this, [this] { onMaintenanceTimer(); }, 0, BaseTimer::OnOwnersThread);
-    runOnThread([this] { refreshRouteAndUserAreas(); });
+    runOnThread([this] { refreshAreas(); });
     return startThread();
 }
 
@@ -132,32 +149,18 @@ void VDDatabaseServerSource::subscribeToChanges() {
     on({notification::shrinkCachesFully}, [this] { queueShrink(true, "#MaxCacheShrink"_S); });
     on({notification::connectivityChanged, notification::diskSpaceStateChanged}, [this] {
         if (BaseConnectivityManager::sharedManager()->isInternetAvailable()) contact_.endPauses();
-        refreshRouteAndUserAreas();
+        refreshAreas();
     });
     const auto hearOfServer = [this](NotificationMessage& message) {
         const auto* source = message.sender<VDDatabaseServerSource>();
         if (source && source != this && source->serverURL_->isEqual(serverURL_)) contact_.noteAnswerToOthers();
     };
     NotificationCenter::subscribe(this, serverIsBack, hearOfServer, NotifySubscriberThread);
-    if (!isMacroSource())
-        on({notification::tilesInViewChanged, notification::metadataArrived}, [this] { updateDisplayAreas(); });
-    if (isDisplaySource()) return;
-
-    on({notification::routeTaken, notification::routeChanged, notification::routeCleared},
-       [this] { updateCurrentRouteArea(); });
-    on({notification::userAreasChanged}, [this] { updateUserCachedAreas(); });
-    const auto followAircraft = [this](NotificationMessage& message) {
-        const auto position =
-            BaseGeoPoint::fromDictionaryKeys(message.data, vehicleKey::longitude, vehicleKey::latitude);
-        if (!position.isValid()) return;
-        aircraft_ = position;
-        updateUserLocationArea();
-    };
-    NotificationCenter::subscribe(this, notification::vehicleMoved, followAircraft, NotifySubscriberThread);
+    areas_.follow();
 }
 
 bool VDDatabaseServerSource::beginUse() {
-    if (useCount_++ == 0) NotificationCenter::notify(notification::tilesInViewChanged, nullptr, this);
+    if (areas_.viewerCount++ == 0) NotificationCenter::notify(notification::tilesInViewChanged, nullptr, this);
     return true;
 }
 
@@ -214,7 +217,7 @@ void VDDatabaseServerSource::playbackThreadMethod() {
     }
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::executeTask(Task& task) {
+TaskResult VDDatabaseServerSource::executeTask(Task& task) {
     try {
         return dispatch(task);
     } catch (const ThreadCancelException&) {
@@ -225,7 +228,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::executeTask(Task& tas
     }
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::dispatch(Task& task) {
+TaskResult VDDatabaseServerSource::dispatch(Task& task) {
     if (!task.arguments && task.job != Job::kDownloadMetadata && task.job != Job::kCommitDatabase) return kTaskFailed;
     switch (task.job) {
         case Job::kDownloadMetadata:
@@ -243,22 +246,22 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::dispatch(Task& task) 
         case Job::kDeleteOutdatedCache:
             return deleteOutdatedCache(task);
         case Job::kDecodeTilesList:
-            return decodeTilesList();
+            return cache_->readTileList() ? kTaskDone : kTaskFailed;
     }
     return kTaskFailed;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryLater(Task& task) const {
+TaskResult VDDatabaseServerSource::retryLater(Task& task) const {
     contact_.retryLater(task);
     return kTaskRetry;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::retryWhenInReach(Task& task) {
+TaskResult VDDatabaseServerSource::retryWhenInReach(Task& task) {
     contact_.retryWhenInReach(task);
     return kTaskRetry;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::failTask(BaseString* reason) {
+TaskResult VDDatabaseServerSource::failTask(BaseString* reason) {
     logError("Tile source %S: %S", getPath(), reason);
     return kTaskFailed;
 }
@@ -269,7 +272,8 @@ BaseBuffer* VDDatabaseServerSource::getTileData(TileAbstract* tile) {
     const auto [data, isDamaged] = cache_->checkedData(static_cast<int64_t>(tile->packedId()));
     if (isDamaged) tileIsDamaged(tile);
     auto* code = cast<BaseNumber>(data);
-    return code && code->intValue() == kServerTileEmpty ? emptyTileDataOf(metadata_.get()) : cast<BaseBuffer>(data);
+    return code && code->intValue() == tileProtocol::kServerTileEmpty ? emptyTileDataOf(metadata_.get())
+                                                                      : cast<BaseBuffer>(data);
 }
 
 bool VDDatabaseServerSource::tryReading(const std::function<void()>& work) { return cache_->tryReading(work); }
@@ -307,15 +311,4 @@ void VDDatabaseServerSource::announceTiles(BaseArray* ids) {
     for (WeakRefObject* listener : *listeners)
         NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, ids, "source"_S, listener->getObject()),
                                    this);
-}
-
-CompactNumberSet* VDDatabaseServerSource::missingTiles(CompactNumberSet* tiles) {
-    CompactNumberSet* missing = tiles->copy();
-    missing->subtract(cache_->tagTiles());
-    if (CompactNumberSet* existing = serverTileList_.get()) missing->intersect(*existing);
-    return missing;
-}
-
-bool VDDatabaseServerSource::isOnDisk(CompactNumberSet* tiles) {
-    return missingTiles(tiles)->isEmpty() && (!cache_->hasUnsavedTiles() || cache_->commit());
 }

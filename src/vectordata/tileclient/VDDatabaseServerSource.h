@@ -3,22 +3,20 @@
 #include <memory>
 #include <mutex>
 
-#include "core/geometry/BaseGeoPoint.h"
 #include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/LockedObjectSlot.h"
+#include "geography/tiles/coveringTiles.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
-#include "vectordata/tileclient/RegisteredAreas.h"
+#include "vectordata/tileclient/KeptAreas.h"
 #include "vectordata/tileclient/ServerContact.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
 
 namespace notification {
-/// All tasks are over; "done" counts them. The sender of the first three is the source.
+/// All tasks are over; "done" counts them. The sender of the first two is the source.
 inline constexpr BaseString* serverSourceIdle = "kMsgServerSourceIdle"_S;
 /// An array with the changed tile under "id".
 inline constexpr BaseString* tileCacheChanged = "kMsgVectorDownloadCacheUpdated"_S;
-/// The name of the "area", and the "layer".
-inline constexpr BaseString* downloadStatusChanged = "kMsgVectorDownloadStatusChanged"_S;
 /// Every source shall drop its oldest tiles.
 inline constexpr BaseString* shrinkCaches = "VDDatabaseServerSource::triggerStepCacheShrink()"_S;
 /// Every source shall drop all that nobody needs.
@@ -26,21 +24,10 @@ inline constexpr BaseString* shrinkCachesFully = "VDDatabaseServerSource::trigge
 }  // namespace notification
 
 class CubicTilesInViewFinder;
-class MacroTileHandOver;
 class NotificationMessage;
 class TaskLog;
 class TileCache;
-class TileCubic;
 class VDDatabaseServerSourcePair;
-
-enum VDServerLayer : uint32_t {
-    kVDServerLayerBaseMap = 0,
-    kVDServerLayerTerrain = 5,
-    kVDServerLayerSatellite = 6,
-    kVDServerLayerGeoObjects = 7,
-    kVDServerLayerBaseMapMacro = 8,
-    kVDServerLayerTestRaster = 100,
-};
 
 /// One layer of the tile server. Loaders are answered from a cache on disk alone, on any thread. The source's own
 /// thread fills the cache with what its areas need: the view, a circle around the aircraft, a corridor along the route
@@ -48,6 +35,12 @@ enum VDServerLayer : uint32_t {
 class VDDatabaseServerSource final : public Object<"VDDatabaseServerSource", VDDatabaseSourceAbstract>,
                                      public BaseThread {
 public:
+    // What depends on whether the source belongs to a pair, and as which of the two.
+    class PairMember;
+    class PartnerOfAnother;
+    class DisplayMember;
+    class MacroMember;
+
     /// Flags that add up. A source that is neither `Macro` nor `Display` serves all areas with single tiles.
     enum Option : uint32_t {
         Record = 1,   ///< writes every task to a log
@@ -76,7 +69,7 @@ public:
     bool open() override;
     /// The view is served only while somebody uses the source.
     bool beginUse() override;
-    void endUse() override { --useCount_; }
+    void endUse() override { --areas_.viewerCount; }
     BaseBuffer* getTileData(TileAbstract* tile) override;
     /// "-" for a tile that isn't stored.
     BaseString* getTileChecksum(TileAbstract* tile) override;
@@ -108,24 +101,18 @@ public:
     /// nothing while the settings name no server: they may have been lost, and the chart could not be had again.
     static void getCachePaths();
 
-    /// The tiles of all levels up to that one which the rings touch, ordered by level, face, row and column.
-    static BaseTypedArray<TileCubic>* tilesCoveringPolygons(BaseArray* polygons, int32_t maxLevel);
+    static BaseTypedArray<TileCubic>* tilesCoveringPolygons(BaseArray* polygons, int32_t maxLevel) {
+        return ::tilesCoveringPolygons(polygons, maxLevel);
+    }
 
 private:
     using Task = ServerTask;
     using Job = ServerTask::Job;
     using Priority = ServerTask::Priority;
     using Context = std::shared_ptr<TaskContext>;
-    enum TaskResult { kTaskDone, kTaskRetry, kTaskFailed };
-    /// What the cache holds in place of a tile's bytes.
-    enum ServerErrorCode { kServerTileEmpty = 0, kServerTileNonExistent = 1 };
-    static constexpr BaseString *viewArea = "#CurrentDisplay"_S, *nextViewArea = "#NextDisplay"_S,
-                                *aircraftArea = "#UserLocation"_S, *routeArea = "#CurrentRoute"_S;
+    using TaskResult = ::TaskResult;
     /// Tells the other sources, from the one that has heard of the server after an outage.
     static constexpr BaseString* serverIsBack = "VDDatabaseServerSource::serverIsBack()"_S;
-
-    bool isDisplaySource() const { return options_ & Display; }
-    bool isMacroSource() const { return options_ & Macro; }
 
     // Life and the thread
     void observeSettings();
@@ -147,15 +134,11 @@ private:
     bool deleteTile(uint32_t id);
     void scheduleCommit(uint32_t changedTile);
     void announceTiles(BaseArray* ids);
-    CompactNumberSet* missingTiles(CompactNumberSet* tiles);
-    bool isOnDisk(CompactNumberSet* tiles);
 
     // Damage
     using TileTest = std::function<bool(uint32_t id)>;
     void rebuildCacheIfDamaged();
     void dropDamagedTile(uint32_t id);
-    void fetchLostTiles(const TileTest& isLost);
-    bool distrustMacroTilesWith(const TileTest& isLost);
 
     // Requests
     BaseBuffer* sendRequest(BaseString* url, BaseString* body, Task& task);
@@ -165,53 +148,18 @@ private:
     TaskResult downloadMetadata(Task& task);
     bool isServedWithoutLayer(const Task& failed);
     void setLayerMissing(bool isMissing);
-    BaseDictionary* metadataFromAnswer(BaseBuffer* answer, BaseString* layer);
     void announceMetadata();
-    static BaseString* tagOf(BaseDictionary* metadata);
-    BaseString* batchQuery(const CompactNumberSet& tiles);
     TaskResult getTilesInfo(Task& task);
     TaskResult reloadMetadataAndRetry(Task& task);
     void queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries);
     TaskResult downloadOneTile(Task& task);
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
 
-    // Macro tiles
-    VDDatabaseServerSource* partner();
-    bool cameWithMacroTile(uint32_t id);
-    void joinPair();
-    bool askPartner(BaseString* request, BaseBuffer* macroTile);
-    bool isBehind(const VDDatabaseServerSource& partner) const { return metadataTime_ < partner.editionTime_; }
-    bool isInStepWithPartner();
-    void hearOfPartnersMetadata();
-    void compareWithPartner();
-    void dropFormerEdition();
-    void processMacroTile(NotificationMessage& message);
-    void deleteMacroTile(NotificationMessage& message);
-    void requestTilesList();
-    TaskResult decodeTilesList();
-
-    // Areas
-    void updateArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles, bool isOnline, Priority priority,
-                    const Context& context);
-    void removeArea(BaseString* name);
-    VDDownloadedStatus fetchMissingTiles(BaseString* name, CompactNumberSet* tiles, bool isOnline, Priority priority,
-                                         const Context& context);
-    void announceStatus(BaseString* area);
-    void queueClosingOfArea(BaseString* name, const Context& context);
-    TaskResult closeArea(Task& task);
-    CompactNumberSet* tileIdsCovering(BaseArray* polygons);
-    void updateDisplayAreas();
-    bool mayFollowAircraft() const;
-    void updateUserLocationArea();
-    void updateCurrentRouteArea();
-    void updateUserCachedAreas();
-    static BaseString* digestOfArea(BaseString* name);
-    void refreshRouteAndUserAreas();
-
     // Upkeep
+    void refreshAreas();
+    TaskResult closeArea(Task& task);
     void onMaintenanceTimer();
     void followOtherPrograms();
-    void refreshStalledAreas();
     void queueShrink(bool isFullClean, BaseString* contextName);
     TaskResult findOutdatedCache(Task& task);
     TaskResult deleteOutdatedCache(Task& task);
@@ -226,25 +174,17 @@ private:
     const VDServerLayer layer_;
     const uint32_t options_;
     const Retained<BaseString> layerText_, serverURL_, taskLogPath_;
-    const Retained<CubicTilesInViewFinder> finder_;
     const std::unique_ptr<TileCache> cache_;
     const double startTime_;
     Weak<VDDatabaseServerSourcePair> pair_;
-    /// The messages between the members of a pair; null without one.
-    Retained<BaseString> processMacroTileName_, deleteMacroTileName_;
-    std::unique_ptr<MacroTileHandOver> handOver_;  ///< only of the macro source of a pair
+    std::unique_ptr<PairMember> member_;
     std::mutex opening_;
 
     // Read by any thread.
     ServerTaskQueue tasks_;
     LockedObjectSlot<BaseDictionary> metadata_;
     LockedObjectSlot<BaseString> getTilesURL_, userTag_;
-    LockedObjectSlot<CompactNumberSet> serverTileList_;  ///< the macro tiles that exist; null while that is unknown
-    RegisteredAreas areas_;
-    /// When the server was asked for the present metadata, and when they first told of their edition. What was stored
-    /// before counts as told at the start, but is still to be asked for.
-    std::atomic<double> metadataTime_ = -1, editionTime_ = 0;
-    std::atomic<int32_t> useCount_ = 0;
+    KeptAreas areas_;
     std::atomic<bool> isLayerMissing_ = false;  ///< the server doesn't have it, so no area waits for it
     std::atomic<uint32_t> batchHalves_ = 0, downloadHalves_ = 0;  ///< a request counts when it begins and when it ends
 
@@ -252,13 +192,7 @@ private:
     std::unique_ptr<TaskLog> taskLog_;
     Retained<BaseString> urlMatch_, urlReplacement_;
     Context metadataContext_ = std::make_shared<TaskContext>();  ///< replaced when metadata arrive
-    BaseGeoPoint aircraft_;
     ServerContact contact_{tasks_};
-    /// Maintenance ticks that have met an incomplete area with nothing queued for it.
-    struct {
-        uint32_t ticks = 0, patience = 1;
-    } stall_;
-    bool wasDiskFull_ = false;
     // Once only, since the damage may be the server's, or that of a failing disk.
     const Retained<CompactNumberSet> fetchedAgain_;
     bool hasRebuiltCache_ = false;

@@ -1,10 +1,8 @@
 // Damage in the cache. What is sound stays, since there may be no network to fetch it again; what is lost no longer
 // counts as stored, for this source and for its partner.
-#include <algorithm>
-
 #include "core/logging/log.h"
 #include "geography/tiles/TileAbstract.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
@@ -19,10 +17,10 @@ void VDDatabaseServerSource::dropDamagedTile(uint32_t id) {
     if (isProven) {
         logWarning("Tile source %S: the stored tile %u doesn't have its checksum", getPath(), id);
         if (!deleteTile(id)) return;
-    } else if (!cameWithMacroTile(id) || !fetchedAgain_->insert(id) || !cache_->distrust(id, TileCache::macroMark)) {
-        return;  // only the contents of macro tiles have no checksum
+    } else if (!member_->distrust(id)) {
+        return;  // with a checksum, it is what the server has
     }
-    fetchLostTiles([id](uint32_t tile) { return tile == id; });
+    member_->tilesWereLost([id](uint32_t tile) { return tile == id; });
 }
 
 void VDDatabaseServerSource::rebuildCacheIfDamaged() {
@@ -30,27 +28,9 @@ void VDDatabaseServerSource::rebuildCacheIfDamaged() {
     logWarning("Tile source %S: the cache %S is damaged, and is rebuilt", getPath(), cache_->path.get());
     const auto isNeeded = [this] { return isHeldByOthers(); };
     const Retained<CompactNumberSet> rescued =
-        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = !handOver_, .shouldGoOn = isNeeded});
+        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = member_->hasChecksums(), .shouldGoOn = isNeeded});
     if (!rescued) return;
     // Queued, since what observers throw must not end the thread.
-    runOnThread([this, rescued] {
-        if (isMacroSource() && cache_->tag()) requestTilesList();
-        fetchLostTiles([rescued](uint32_t tile) { return !rescued->contains(tile); });
-    });
-}
-
-void VDDatabaseServerSource::fetchLostTiles(const TileTest& isLost) {
-    if (VDDatabaseServerSource* macro = isDisplaySource() ? partner() : nullptr)
-        macro->runOnThread([macro, isLost] { macro->distrustMacroTilesWith(isLost); });
-    refreshRouteAndUserAreas();
-}
-
-/// False when some still count.
-bool VDDatabaseServerSource::distrustMacroTilesWith(const TileTest& isLost) {
-    const CompactNumberSet* incomplete = handOver_->holdersOf(isLost);
-    rebuildCacheIfDamaged();  // it takes no changes before
-    const auto distrust = [this](uint32_t id) { return cache_->distrust(id); };
-    const bool isDone = std::ranges::all_of(incomplete->numbers(), distrust) && cache_->commit();
-    refreshRouteAndUserAreas();
-    return isDone;
+    runOnThread(
+        [this, rescued] { member_->tilesWereLost([rescued](uint32_t tile) { return !rescued->contains(tile); }); });
 }

@@ -13,6 +13,7 @@
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 namespace {
 
@@ -74,13 +75,13 @@ VDDownloadedStatus VDDatabaseServerSource::getDownloadStatusForArea(BaseString* 
     int32_t highest = kVDDownloadUnknown;
     for (auto* areas : ItemsOf<BaseDictionary>(getCacheStatus()->allValues()))
         highest = std::max(highest, areas->intForKey(name));
-    BaseString* digest = highest == kVDDownloaded ? digestOfArea(name) : nullptr;
+    BaseString* digest = highest == kVDDownloaded ? KeptAreas::digestOf(name) : nullptr;
     return digest && !isOnDiskInAllLayers(name, digest) ? kVDDownloading : static_cast<VDDownloadedStatus>(highest);
 }
 
 BaseTypedArray<BaseString>* VDDatabaseServerSource::getCacheAreas() {
     BaseTypedArray<BaseString>* names = VDCacheAreasSettings::shared()->getNeighborhoodNameList();
-    if (RouteOutline::inUse()) names->addObject(routeArea);
+    if (RouteOutline::inUse()) names->addObject(KeptAreas::routeArea);
     names->sortUsingComparator(
         [](BaseObject* a, BaseObject* b) { return static_cast<BaseString*>(a)->compareCaseInsensitive(b) < 0; });
     return names;
@@ -119,7 +120,8 @@ void VDDatabaseServerSource::answerQueries() {
         };
         NotificationCenter::subscribe(this, name, handler, NotifySync);
     };
-    answer(statusQuery, [this](NotificationMessage&) { return isLayerMissing_ ? Dict() : areas_.statuses(); });
+    answer(statusQuery,
+           [this](NotificationMessage&) { return isLayerMissing_ ? Dict() : areas_.registered.statuses(); });
     answer(tileQuery,
            [this](NotificationMessage& query) { return cacheInformationForTile(query.sender<TileAbstract>()); });
     answer(genericQuery, [this](NotificationMessage&) { return genericCacheInformation(); });
@@ -129,16 +131,16 @@ void VDDatabaseServerSource::answerQueries() {
         auto* subject = query.sender<BaseDictionary>();
         return boxed(hasOnDisk(subject->stringForKey("area"_S), subject->stringForKey("digest"_S)));
     });
-    if (isDisplaySource()) return;
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
-        query.data->setObjectForKey(isOnDiskInAllLayers(routeArea, digestOfArea(routeArea)), "kHaveKnownData"_S);
+        query.data->setObjectForKey(
+            isOnDiskInAllLayers(KeptAreas::routeArea, KeptAreas::digestOf(KeptAreas::routeArea)), "kHaveKnownData"_S);
     };
     NotificationCenter::subscribe(this, notification::routeCacheQuery, tellWhetherRouteIsCached, NotifySync);
 }
 
-/// The display source has no such area, but nothing can be drawn without its metadata.
+/// Nothing can be drawn without the metadata, however few tiles there should be.
 bool VDDatabaseServerSource::hasOnDisk(BaseString* area, BaseString* digest) {
-    return isLayerMissing_ || (isDisplaySource() ? metadata_.get() != nullptr : areas_.isOnDisk(area, digest));
+    return isLayerMissing_ || (metadata_.get() && areas_.isOnDisk(area, digest));
 }
 
 BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* tile) {
@@ -146,17 +148,17 @@ BaseDictionary* VDDatabaseServerSource::cacheInformationForTile(TileAbstract* ti
     auto* information = Dict("name"_S, orEmpty(metadata_.get())->stringForKey("short_name"_S));
     const uint64_t id = tile->packedId();
     const std::optional<TileCache::Row> row = cache_->row(static_cast<int64_t>(id));
-    CompactNumberSet* existing = serverTileList_.get();
+    CompactNumberSet* existing = cache_->existingTiles();
     const bool isUnlisted =
         existing && (tile->getLod() > TileCache::deepestLevel || !existing->contains(static_cast<uint32_t>(id)));
-    if (row ? row->code == kServerTileNonExistent : isUnlisted)
+    if (row ? row->code == tileProtocol::kServerTileNonExistent : isUnlisted)
         information->setObjectForKey("non-existent"_S, "code"_S);
     if (!row) return information;
 
-    if (row->code == kServerTileEmpty) information->setObjectForKey("empty"_S, "code"_S);
+    if (row->code == tileProtocol::kServerTileEmpty) information->setObjectForKey("empty"_S, "code"_S);
     information->setObjectForKey(row->length, "data_length"_S);
     information->setObjectForKey(row->md5, "data_md5"_S);
-    information->setObjectForKey(areas_.namesWithTile(static_cast<uint32_t>(id)), "retainedIn"_S);
+    information->setObjectForKey(areas_.registered.namesWithTile(static_cast<uint32_t>(id)), "retainedIn"_S);
     return information;
 }
 

@@ -1,36 +1,19 @@
 // The three requests to the tile server: a layer's metadata, the addresses of a batch of tiles, and one tile.
 #include "core/formats/BaseMD5.h"
-#include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
-#include "core/objects/Description.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/tiles/TileCubic.h"
 #include "platform/clock.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/tileFormats.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
-#include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
-namespace {
-
-constexpr std::size_t largestBatch = 100;
-/// The server's error for a question that rests on outdated metadata.
-constexpr int32_t metadataOutdated = 13;
-
-BaseString* metadataURL(BaseString* server, BaseString* layer) {
-    return formatted("%s%P%P", server, "tiles/layers", layer);
-}
-
-bool isWebAddress(BaseString* url) {
-    BaseString* text = orEmpty(url)->lowercaseString();
-    return text->hasPrefix("http://"_S) || text->hasPrefix("https://"_S);
-}
-
-}  // namespace
+using namespace tileProtocol;
 
 BaseBuffer* VDDatabaseServerSource::sendRequest(BaseString* url, BaseString* body, Task& task) {
     BaseString* key = body ? formatted("%s|%s", url, body) : url;
@@ -51,14 +34,14 @@ void VDDatabaseServerSource::noteAnswer() {
 
 /// Null without an answer, or when a captive portal answers.
 BaseDictionary* VDDatabaseServerSource::askForMetadata(Task& task) {
-    BaseBuffer* answer = sendRequest(metadataURL(serverURL_, layerText_), nullptr, task);
+    BaseBuffer* answer = sendRequest(metadataAddress(serverURL_, layerText_), nullptr, task);
     BaseDictionary* metadata = metadataFromAnswer(answer, layerText_);
     if (metadata) noteAnswer();
     if (answer && !metadata) logError("Tile source %S: the answer holds no metadata of the layer", getPath());
     return metadata;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
+TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
     const double requestTime = platform::monotonicSeconds();
     BaseDictionary* metadata = askForMetadata(task);
     if (!metadata) {
@@ -68,31 +51,28 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadMetadata(Task
     setLayerMissing(false);
     metadata->setObjectForKey(userTag_.get(), "currentTag"_S);
     addFormerFormats(metadata, metadata_.get());
-    const bool isNewEdition = !objectsAreEqual(tagOf(metadata), cache_->tag());
-    if (!cache_->saveMetadata(metadata, tagOf(metadata))) {
+    const bool isNewEdition = !objectsAreEqual(editionOf(metadata), cache_->tag());
+    if (!cache_->saveMetadata(metadata, editionOf(metadata))) {
         logError("Tile source %S: the metadata cannot be saved", getPath());
         return retryLater(task);
     }
 
     metadataContext_ = std::make_shared<TaskContext>();
     useMetadata(metadata);
-    metadataTime_ = requestTime;
-    if (isNewEdition) editionTime_ = platform::monotonicSeconds();
-    if (isMacroSource()) requestTilesList();
+    member_->metadataArrived(requestTime, isNewEdition);
     announceMetadata();  // first: the tiles of large areas take a while to find
-    refreshRouteAndUserAreas();
-    if (VDDatabaseServerSource* other = partner()) other->runOnThread([other] { other->hearOfPartnersMetadata(); });
+    refreshAreas();
     return kTaskDone;
 }
 
 /// A hotel's page may say "not found" as well, so the server must prove itself by the base map, which it always has.
 bool VDDatabaseServerSource::isServedWithoutLayer(const Task& failed) {
     constexpr int32_t notFound = 404;
-    if (failed.httpStatus != notFound || options_ & Replay || layer_ == kVDServerLayerBaseMap || isMacroSource())
-        return false;
+    const bool isBaseMap = layer_ == kVDServerLayerBaseMap || layer_ == kVDServerLayerBaseMapMacro;
+    if (failed.httpStatus != notFound || options_ & Replay || isBaseMap) return false;
     BaseString* baseMap = BaseString::stringWithUnsigned(kVDServerLayerBaseMap);
     Task proof;
-    return metadataFromAnswer(sendRequest(metadataURL(serverURL_, baseMap), nullptr, proof), baseMap) != nullptr;
+    return metadataFromAnswer(sendRequest(metadataAddress(serverURL_, baseMap), nullptr, proof), baseMap) != nullptr;
 }
 
 /// Also for later starts without a network.
@@ -102,37 +82,13 @@ void VDDatabaseServerSource::setLayerMissing(bool isMissing) {
         cache_->store(TileCache::missingLayerId, nullptr, boxed(true));
     else
         cache_->remove(TileCache::missingLayerId);
-    for (BaseString* area : *getCacheAreas()) announceStatus(area);
-}
-
-/// The edition that tiles are asked for: what the user has chosen, or else the newest.
-BaseString* VDDatabaseServerSource::tagOf(BaseDictionary* metadata) {
-    BaseString* newest = orEmpty(metadata)->stringForKey("active_tag_name"_S, ""_S);
-    return orEmpty(metadata)->stringForKey("currentTag"_S, newest);
-}
-
-BaseDictionary* VDDatabaseServerSource::metadataFromAnswer(BaseBuffer* answer, BaseString* layerText) {
-    auto* layer =
-        orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answer)))->objectForKey<BaseDictionary>(layerText);
-    auto* triples = orEmpty(layer)->objectForKey<BaseArray>("metadata"_S);
-    if (!triples) return nullptr;
-    layer->removeObjectForKey("metadata"_S);
-
-    auto* rows = make<BaseArray>();
-    for (auto* triple : ItemsOf<BaseArray>(triples)) {
-        const auto text = [=](uint32_t index) { return cast<BaseString>(triple->objectAtIndex(index)); };
-        rows->addObject(Dict("rowid"_S, rows->count(), "table_name"_S, text(0), "key"_S, text(1), "value"_S, text(2)));
-    }
-    BaseString* table = layer->stringForKey("table_name"_S, "tiles"_S);
-    layer->addEntriesFromDictionary(VectorDatabaseMetadata::valuesByTable(Array(table), rows)->dictionaryForKey(table));
-    return layer;
+    for (BaseString* area : *getCacheAreas()) areas_.announceStatus(area);
 }
 
 void VDDatabaseServerSource::useMetadata(BaseDictionary* metadata) {
-    BaseString* server = orEmpty(metadata)->stringForKey("server"_S);
-    if (!isWebAddress(server)) server = serverURL_;
-    getTilesURL_.set(formatted("%s%P%P", server, "tiles/get_tiles", layerText_.get()));
+    getTilesURL_.set(batchAddress(serverURL_, layerText_, metadata));
     metadata_.set(metadata);
+    areas_.deepestLevel = orEmpty(metadata)->intForKey("max_lod"_S, 5);
 }
 
 void VDDatabaseServerSource::announceMetadata() {
@@ -150,27 +106,25 @@ void VDDatabaseServerSource::announceMetadata() {
 
 // Batches
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
+TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
     if (const double pause = contact_.secondsUntilBatch(); pause > 0) {
         task.retryDelay = pause;
         return kTaskRetry;
     }
     BaseString* area = task.arguments->stringForKey("area"_S);
-    CompactNumberSet* tiles = missingTiles(CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S)));
+    CompactNumberSet* tiles = cache_->missing(*CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S)));
     if (CompactNumberSet* rest = tiles->splitTileSet(largestBatch))
         tasks_.add(Job::kGetTilesInfo, task.priority, Dict("tiles"_S, rest, "area"_S, area), task.owner);
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
-    queueClosingOfArea(area, task.owner.lock());
+    areas_.queueClosing(area, task.owner.lock());
     if (tiles->isEmpty()) return kTaskDone;
-    if (area && handOver_ && !isInStepWithPartner())
-        return retryLater(task);  // the partner's new metadata end the wait
+    if (area && !member_->isInStep()) return retryLater(task);  // the partner's new metadata end the wait
 
     ++batchHalves_;
-    BaseBuffer* bytes = sendRequest(getPath(), batchQuery(*tiles), task);
+    BaseBuffer* bytes = sendRequest(getPath(), batchQuestion(*tiles, metadata_.get(), cache_->tag()), task);
     ++batchHalves_;
-    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(bytes, false));
-    if (!answer && task.httpStatus / 100 == 4) return kTaskFailed;
-    auto* entries = orEmpty(answer)->objectForKey<BaseDictionary>(layerText_.get());
+    if (!bytes && task.httpStatus / 100 == 4) return kTaskFailed;
+    BaseDictionary* entries = entriesFromAnswer(bytes, layerText_);
     if (!entries) return retryWhenInReach(task);
     noteAnswer();
     const int32_t error = entries->intForKey("error"_S);
@@ -182,15 +136,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::getTilesInfo(Task& ta
     return kTaskDone;
 }
 
-BaseString* VDDatabaseServerSource::batchQuery(const CompactNumberSet& tiles) {
-    std::string ids;
-    for (const uint32_t id : tiles.numbers()) ids += (ids.empty() ? "" : ",") + std::to_string(TileCache::signedId(id));
-    return formatted("{\"tiles\":[%s],\"date\":%.0f,\"tag\":%s}", ids,
-                     orEmpty(metadata_.get())->doubleForKey("lastchange"_S),
-                     BaseObject::toString(orEmpty(cache_->tag()), describe::JSON));
-}
-
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
+TaskResult VDDatabaseServerSource::reloadMetadataAndRetry(Task& task) {
     // New metadata bring new batches, which must wait as well.
     task.retryDelay = contact_.noteRefusal();
     if (task.retryDelay > 0) logWarning("Tile source %S: the server still asks for new metadata", getPath());
@@ -203,23 +149,18 @@ void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet*
     auto* parents = make<CompactNumberSet>();
     for (const uint32_t id : asked->numbers()) {
         const int64_t number = TileCache::signedId(id);
-        auto* entry = entries->objectForKey<BaseDictionary>(BaseString::stringWithLongLong(number));
-        if (!entry) {
-            if (id == TileCache::tileListId) continue;
-            entry = Dict("code"_S, kServerTileNonExistent);
-            if (TileCubic* parent = make<TileCubic>(uint64_t{id})->parent())
-                parents->insert(static_cast<uint32_t>(parent->packedId()));
-        } else if (const int32_t error = entry->intForKey("error"_S)) {
+        BaseDictionary* entry = entryOfTile(entries, number);
+        if (!entry && id == TileCache::tileListId) continue;
+        if (const int32_t error = orEmpty(entry)->intForKey("error"_S)) {
             logWarning("Tile source %S: the server answers tile %d with error %d", getPath(), number, error);
             continue;
-        } else if (entry->boolForKey("empty"_S)) {
-            entry = Dict("code"_S, kServerTileEmpty);
-        } else {
-            entry = BaseDictionary::dictionaryWithKeysOfDictionary(entry, {"url"_S, "checksum"_S});
         }
-        entry->setObjectForKey(number, "ID"_S);
-        entry->setObjectForKey(area, "area"_S);
-        tasks_.add(Job::kDownloadOneTile, batch.priority, entry, batch.owner);
+        TileCubic* parent = entry ? nullptr : make<TileCubic>(uint64_t{id})->parent();
+        if (parent) parents->insert(static_cast<uint32_t>(parent->packedId()));
+        BaseDictionary* tile = tileFromEntry(entry);
+        tile->setObjectForKey(number, "ID"_S);
+        tile->setObjectForKey(area, "area"_S);
+        tasks_.add(Job::kDownloadOneTile, batch.priority, tile, batch.owner);
     }
     if (!parents->isEmpty())
         tasks_.add(Job::kGetTilesInfo, batch.priority, Dict("tiles"_S, parents, "area"_S, area), batch.owner);
@@ -227,7 +168,7 @@ void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet*
 
 // Single tiles
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
+TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     const auto id = static_cast<uint32_t>(task.arguments->longLongForKey("ID"_S));
     const int64_t number = TileCache::signedId(id);
     if (cache_->tagTiles().contains(id)) return kTaskDone;
@@ -238,7 +179,7 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
     if (const auto stored = cache_->row(number);
         stored && checksum->isEqual(TileCache::withoutMacroMark(stored->md5))) {
         cache_->confirm(id);
-        if (id == TileCache::tileListId) decodeTilesList();
+        if (id == TileCache::tileListId) cache_->readTileList();
         return kTaskDone;
     }
     if (code) return keepTile(id, checksum, code);
@@ -261,20 +202,13 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::downloadOneTile(Task&
     return keepTile(id, checksum, bytes);
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
+TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
     const bool isList = id == TileCache::tileListId;
-    if (cameWithMacroTile(id))
-        md5 = md5->stringByPrependingString(TileCache::macroMark);  // the partner still counts on it
-    bool isReady = true;
-    if (handOver_ && !isList) {
-        auto* macroTile = cast<BaseBuffer>(data);
-        isReady = handOver_->replace(id, macroTile);
-        if (isReady && macroTile) data = macroTileWithoutContents(macroTile);
-    }
+    const bool isReady = isList || member_->prepareToStore(id, md5, data);
     if (!isReady || !storeTile(id, md5, data))
         return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
     if (isList)
-        decodeTilesList();
+        cache_->readTileList();
     else
         announceTiles(Array(id));
     return kTaskDone;

@@ -1,18 +1,18 @@
 // What a source does by the clock: saving, taking up what has failed, and keeping the caches within their limit.
 #include "communication/BaseConnectivityManager.h"
 #include "core/io/LowDiskSpaceMonitor.h"
-#include "vectordata/tileclient/MacroTileHandOver.h"
+#include "vectordata/tileclient/PairMember.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
+#include "vectordata/tileclient/tileProtocol.h"
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
     followOtherPrograms();
-    const bool isDiskFull =
-        LowDiskSpaceMonitor::instance()->availableForOpportunisticData() <= LowDiskSpaceMonitor::reserve;
-    if (std::exchange(wasDiskFull_, isDiskFull) != isDiskFull) refreshRouteAndUserAreas();
-    refreshStalledAreas();
+    if (areas_.hasStalled()) refreshAreas();
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
 
+    const bool isDiskFull =
+        LowDiskSpaceMonitor::instance()->availableForOpportunisticData() <= LowDiskSpaceMonitor::reserve;
     const auto isCleaning = [](const Task& task) {
         return task.job == Job::kFindOutdatedCache || task.job == Job::kDeleteOutdatedCache;
     };
@@ -26,27 +26,21 @@ void VDDatabaseServerSource::onMaintenanceTimer() {
 void VDDatabaseServerSource::followOtherPrograms() {
     cache_->followOtherPrograms();
     const auto isAsking = [](const Task& task) { return task.job == Job::kDownloadMetadata; };
-    if (!objectsAreEqual(cache_->tag(), tagOf(metadata_.get())) && !tasks_.contains(isAsking))
+    if (!objectsAreEqual(cache_->tag(), tileProtocol::editionOf(metadata_.get())) && !tasks_.contains(isAsking))
         tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, metadataContext_);
-    for (BaseString* name : *areas_.names()) {
-        const RegisteredAreas::Area area = areas_.area(name);
-        if (area.status == kVDDownloaded && !missingTiles(area.needed)->isEmpty() &&
-            areas_.setStatus(name, kVDDownloading))
-            announceStatus(name);
-    }
+    areas_.compareWithCache();
 }
 
-/// Ever more rarely, since a tile that is broken on the server stays so; but it may have been a hotel's network.
-void VDDatabaseServerSource::refreshStalledAreas() {
-    constexpr uint32_t greatestPatience = 12;
-    if (!areas_.isAnyDownloading()) {
-        stall_ = {};
-        return;
-    }
-    const auto isUnderWay = [](const Task& task) { return task.isDownload() || task.job == Job::kSetStatus; };
-    if (tasks_.contains(isUnderWay) || ++stall_.ticks < stall_.patience) return;
-    stall_ = {.ticks = 0, .patience = std::min(2 * stall_.patience, greatestPatience)};
-    refreshRouteAndUserAreas();
+void VDDatabaseServerSource::refreshAreas() {
+    areas_.refresh();
+    member_->dropFormerEdition();
+}
+
+/// Of the former edition there may be nothing left to wait for.
+TaskResult VDDatabaseServerSource::closeArea(Task& task) {
+    const TaskResult result = areas_.close(task);
+    if (result == kTaskDone) member_->dropFormerEdition();
+    return result;
 }
 
 void VDDatabaseServerSource::queueShrink(bool isFullClean, BaseString* contextName) {
@@ -54,7 +48,7 @@ void VDDatabaseServerSource::queueShrink(bool isFullClean, BaseString* contextNa
                tasks_.newAreaContext(contextName));
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::findOutdatedCache(Task& task) {
+TaskResult VDDatabaseServerSource::findOutdatedCache(Task& task) {
     const bool isFullClean = task.arguments->boolForKey("fullClean"_S);
     CompactNumberSet* rows = cache_->outdatedAreaRows(!isFullClean);
     if (rows->isEmpty()) return kTaskFailed;
@@ -75,17 +69,15 @@ VDDatabaseServerSource::TaskResult VDDatabaseServerSource::findOutdatedCache(Tas
     return kTaskDone;
 }
 
-VDDatabaseServerSource::TaskResult VDDatabaseServerSource::deleteOutdatedCache(Task& task) {
+TaskResult VDDatabaseServerSource::deleteOutdatedCache(Task& task) {
     constexpr std::size_t largestStep = 100;
     CompactNumberSet* tiles = CompactNumberSet::fromObject(task.arguments->objectForKey("tiles"_S))->copy();
     CompactNumberSet* rows = CompactNumberSet::fromObject(task.arguments->objectForKey("areas"_S));
     CompactNumberSet* rest = tiles->splitTileSet(largestStep);
     task.arguments = Dict("tiles"_S, tiles->copy(), "areas"_S, rest ? nullptr : rows);
 
-    tiles->subtract(*areas_.tiles());  // an area may have come to need them since they were found
-    bool isDeleted = !handOver_ || handOver_->withdraw(*tiles);
-    for (const uint32_t id : tiles->numbers()) isDeleted = isDeleted && (cameWithMacroTile(id) || deleteTile(id));
-    if (!isDeleted) return failTask("outdated tiles cannot be deleted"_S);
+    tiles->subtract(*areas_.registered.tiles());  // an area may have come to need them since they were found
+    if (!member_->deleteTiles(*tiles)) return failTask("outdated tiles cannot be deleted"_S);
 
     if (rest)
         tasks_.add(Job::kDeleteOutdatedCache, task.priority, Dict("tiles"_S, rest, "areas"_S, rows), task.owner);

@@ -60,39 +60,12 @@ TEST(CompactNumberSet, StaysAscendingAndWithoutRepetitions) {
     EXPECT_EQ(set->numbers(), Numbers{1});
 }
 
-TEST(AreaTiles, CoverEveryPointOfAnAreaAndLittleElse) {
-    constexpr int level = 7;
-    constexpr double radius = 300'000, tileDiagonal = 150'000;
-    // A corner of the cube, a pole, the 180th meridian.
-    for (const BaseGeoPoint centre : {BaseGeoPoint{45, 35.26}, {0, 90}, {180, -17}}) {
-        BaseAutoreleaseInstance pool;
-        auto* tiles = VDDatabaseServerSource::tilesCoveringPolygons(
-            GeoCalculus::circleAround(centre.toCartesian(), radius, 10), level);
-        for (int i = 0; i < 400; ++i) {
-            BaseGeoPoint inside;
-            GeoCalculus::directGeodetic(centre, radius * 0.999 * std::sqrt(i / 399.0), i * 137.5, &inside);
-            for (auto* tile = make<TileCubic>(inside.toCartesian().toCubic(anyFace), level); tile;
-                 tile = tile->parent())
-                ASSERT_TRUE(tiles->containsObject(tile)) << inside.description()->utf8();
-        }
-        int lastLevel = 0;
-        for (TileCubic* tile : *tiles) {
-            EXPECT_GE(tile->lod, std::exchange(lastLevel, tile->lod));
-            double distance = 0;
-            GeoCalculus::inverseGeodeticCartesian(centre.toCartesian(), tile->cartesianPointForLocalPoint({0.5, 0.5}),
-                                                  &distance);
-            EXPECT_TRUE(tile->lod < level || distance < radius + tileDiagonal / 2);
-        }
-    }
-}
-
 TEST(AreaTiles, FollowTheGreatCirclesOfARouteWithLongLegs) {
     constexpr int level = 9;
     const BaseGeoPoint zurich{8.5, 47.4}, gander{-54.6, 48.9}, dakar{-17.5, 14.7};
     UnitVectorPolygon* route = unitVectorsOf(
         make<BasePolygonT<BaseGeoPoint>>(std::initializer_list<BaseGeoPoint>{zurich, gander, dakar, zurich}));
-    CompactNumberSet* ids =
-        tileIdsOfTiles(VDDatabaseServerSource::tilesCoveringPolygons(corridorAlong(route, routeHalfWidth), level));
+    CompactNumberSet* ids = tileIdsOfTiles(tilesCoveringPolygons(corridorAlong(route, routeHalfWidth), level));
     const auto covers = [&](const CartesianGeoPointT<double>& point) {
         return ids->contains(static_cast<uint32_t>(make<TileCubic>(point.toCubic(anyFace), level)->packedId()));
     };

@@ -1,0 +1,240 @@
+#include "vectordata/tileclient/PairMember.h"
+
+#include <algorithm>
+
+#include "communication/BaseConnectivityManager.h"
+#include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
+#include "platform/clock.h"
+#include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
+#include "vectordata/tileclient/tileMessages.h"
+
+using PairMember = VDDatabaseServerSource::PairMember;
+using PartnerOfAnother = VDDatabaseServerSource::PartnerOfAnother;
+using DisplayMember = VDDatabaseServerSource::DisplayMember;
+using MacroMember = VDDatabaseServerSource::MacroMember;
+
+namespace {
+
+constexpr uint32_t exchangeCountId = TileCache::exchangeCountId;
+
+/// What the display source has done for the macro source, as both caches of a pair count it. Where they differ, one of
+/// the files is an older one.
+int64_t exchangeCount(TileCache& cache, int64_t ifNone) {
+    auto* count = cast<BaseNumber>(cache.data(TileCache::signedId(exchangeCountId)));
+    return count ? count->longLongValue() : ifNone;
+}
+
+/// To be saved with what the exchange has changed.
+BaseObject* countExchange(TileCache& cache) {
+    BaseObject* count = boxed(exchangeCount(cache, 0) + 1);
+    cache.store(exchangeCountId, nullptr, count);
+    return count;
+}
+
+}  // namespace
+
+bool PairMember::deleteTiles(const CompactNumberSet& tiles) {
+    return std::ranges::all_of(tiles.numbers(), [this](uint32_t id) { return source_.deleteTile(id); });
+}
+
+// Both
+
+PartnerOfAnother::PartnerOfAnother(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair)
+    : PairMember(source),
+      processMacroTileName_(formatted("VDDatabaseServerSource::processMacroTile(%p, data)", pair)),
+      deleteMacroTileName_(formatted("VDDatabaseServerSource::deleteMacroTile(%p)", pair)) {}
+
+void PartnerOfAnother::metadataArrived(double requestTime, bool isNewEdition) {
+    metadataTime_ = requestTime;
+    if (isNewEdition) editionTime_ = platform::monotonicSeconds();
+    VDDatabaseServerSource* other = partner();
+    if (other) other->runOnThread([other] { memberOf(other).hearOfPartnersMetadata(); });
+}
+
+void PartnerOfAnother::hearOfPartnersMetadata() {
+    VDDatabaseServerSource* other = partner();
+    if (other && isBehind(memberOf(other)) && !hasSameEdition())
+        source_.tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, source_.metadataContext_);
+    else
+        partnerHasMetadata();
+}
+
+/// The server may have other names for the editions of the two layers: then each source must have asked for its own
+/// since the other got its edition.
+bool PartnerOfAnother::hasSameEdition() const {
+    using tileProtocol::editionOf;
+    VDDatabaseServerSource* other = partner();
+    return !other || objectsAreEqual(editionOf(source_.metadata_.get()), editionOf(other->metadata_.get())) ||
+           (!isBehind(memberOf(other)) && !memberOf(other).isBehind(*this));
+}
+
+// The display source
+
+VDDatabaseServerSource* DisplayMember::partner() const {
+    VDDatabaseServerSourcePair* pair = source_.pair_.get();
+    return pair ? pair->secondary() : nullptr;
+}
+
+void DisplayMember::join() {
+    const auto on = [this](BaseString* name, void (DisplayMember::*handler)(NotificationMessage&)) {
+        NotificationCenter::subscribeLambda(
+            &source_, name, [=, this](NotificationMessage& message) { (this->*handler)(message); },
+            NotifySubscriberThread);
+    };
+    on(processMacroTileName_, &DisplayMember::processMacroTile);
+    on(deleteMacroTileName_, &DisplayMember::deleteMacroTile);
+}
+
+bool DisplayMember::cameWithMacroTile(uint32_t id) const {
+    const std::optional<TileCache::Row> row = source_.cache_->row(id);
+    return row && row->md5 && row->md5->hasPrefix(TileCache::macroMark);
+}
+
+bool DisplayMember::prepareToStore(uint32_t id, BaseString*& md5, BaseObject*&) {
+    if (cameWithMacroTile(id)) md5 = md5->stringByPrependingString(TileCache::macroMark);  // it still belongs to that
+    return true;
+}
+
+bool DisplayMember::deleteTiles(const CompactNumberSet& tiles) {
+    const auto isKeptOrDeleted = [this](uint32_t id) { return cameWithMacroTile(id) || source_.deleteTile(id); };
+    return std::ranges::all_of(tiles.numbers(), isKeptOrDeleted);
+}
+
+bool DisplayMember::distrust(uint32_t id) {
+    return cameWithMacroTile(id) && source_.fetchedAgain_->insert(id) &&
+           source_.cache_->distrust(id, TileCache::macroMark);
+}
+
+void DisplayMember::tilesWereLost(const TileTest& isLost) {
+    if (VDDatabaseServerSource* macro = partner())
+        macro->runOnThread(
+            [macro, isLost] { static_cast<MacroMember&>(*macro->member_).distrustMacroTilesWith(isLost); });
+    source_.refreshAreas();
+}
+
+void DisplayMember::processMacroTile(NotificationMessage& message) {
+    auto* bytes = message.data->objectForKey<BaseBuffer>("data"_S);
+    VectorTile::MacroTile* macro = decodeMacroTile(bytes);
+    if (!macro || !hasSameEdition()) return;  // older tiles would pass for those of the present edition
+
+    auto* ids = make<CompactNumberSet>();
+    const auto store = [&](uint32_t id, BaseObject* data) {
+        ids->insert(id);
+        return source_.storeTile(id, TileCache::macroMark, data);
+    };
+    const std::vector<uint32_t> fullIds = idsOf(macro->tile_ids), emptyIds = idsOf(macro->empty_tile_ids);
+    BaseArray* contents = orEmpty(macro->tile_contents.get());
+    const std::size_t tileCount = std::min<std::size_t>(fullIds.size(), contents->count());
+    bool isStored = true;
+    for (uint32_t i = 0; i < tileCount; ++i) isStored = isStored && store(fullIds[i], contents->objectAtIndex(i));
+    for (const uint32_t id : emptyIds) isStored = isStored && store(id, boxed(tileProtocol::kServerTileEmpty));
+    logDebug("Macro tile received: %d tiles, %d empty tiles, %kB", tileCount, emptyIds.size(), bytes->length());
+
+    BaseObject* count = countExchange(*source_.cache_);
+    if (isStored && source_.cache_->isOnDisk(*ids)) message.data->setObjectForKey(count, "count"_S);
+    source_.announceTiles(ids->toNumberArray());
+}
+
+void DisplayMember::deleteMacroTile(NotificationMessage& message) {
+    TileCache& cache = *source_.cache_;
+    const CompactNumberSet* needed = source_.areas_.registered.tiles();
+    bool isDone = true;
+    for (const uint32_t id : tilesInMacroTile(message.data->objectForKey<BaseBuffer>("data"_S))->numbers())
+        if (isDone && cameWithMacroTile(id))
+            isDone = needed->contains(id) ? cache.removeMacroMark(id) : source_.deleteTile(id);
+    BaseObject* count = countExchange(cache);
+    if (isDone && cache.commit()) message.data->setObjectForKey(count, "count"_S);
+}
+
+// The macro source
+
+MacroMember::MacroMember(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair)
+    : PartnerOfAnother(source, pair),
+      handOver_(*source.cache_,
+                {.takeContents = [this](BaseBuffer* macroTile) { return ask(processMacroTileName_, macroTile); },
+                 .dropTiles = [this](BaseBuffer* macroTile) { return ask(deleteMacroTileName_, macroTile); }}) {}
+
+VDDatabaseServerSource* MacroMember::partner() const {
+    VDDatabaseServerSourcePair* pair = source_.pair_.get();
+    return pair ? pair->primary() : nullptr;
+}
+
+void MacroMember::join() {
+    VDDatabaseServerSource* display = partner();
+    if (display && display->openCache())
+        source_.runOnThread([this] { compareWithPartner(); });  // before it looks at any area
+}
+
+/// The partner's file may have been lost, replaced by an older one, or left with holes by an earlier version.
+void MacroMember::compareWithPartner() {
+    VDDatabaseServerSource* display = partner();
+    const int64_t count = display ? exchangeCount(*display->cache_, 0) : 0;
+    if (!display || exchangeCount(*source_.cache_, -1) == count) return;
+    const auto& member = static_cast<const DisplayMember&>(*display->member_);
+    if (distrustMacroTilesWith([&member](uint32_t tile) { return !member.cameWithMacroTile(tile); }))
+        source_.cache_->store(exchangeCountId, nullptr, boxed(count));
+}
+
+void MacroMember::metadataArrived(double requestTime, bool isNewEdition) {
+    requestTilesList();
+    PartnerOfAnother::metadataArrived(requestTime, isNewEdition);
+}
+
+void MacroMember::requestTilesList() {
+    source_.cache_->readTileList();  // that of another tag no longer holds
+    auto* list = make<CompactNumberSet>(std::vector{TileCache::tileListId});
+    source_.tasks_.add(Job::kGetTilesInfo, Priority::kInitialMetadataLoad, Dict("tiles"_S, list),
+                       source_.tasks_.newAreaContext("#TileList"_S));
+}
+
+/// True once the partner has done it and saved the result. The partner never waits for this source.
+bool MacroMember::ask(BaseString* request, BaseBuffer* macroTile) {
+    const auto isOver = std::make_shared<bool>(false);
+    const auto wake = [source = Weak(&source_), isOver](uint32_t) {
+        if (auto* self = source.get()) self->updateAndNotify([&] { *isOver = true; });
+    };
+    BaseDictionary* exchange = Dict("data"_S, macroTile);
+    NotificationCenter::notify(request, exchange, &source_, wake);
+    source_.waitUntil([&] { return *isOver || !source_.isHeldByOthers(); });
+    BaseObject* count = exchange->objectForKey("count"_S);
+    return count && source_.cache_->store(exchangeCountId, nullptr, count);
+}
+
+bool MacroMember::prepareToStore(uint32_t id, BaseString*&, BaseObject*& data) {
+    auto* macroTile = cast<BaseBuffer>(data);
+    if (!handOver_.replace(id, macroTile)) return false;
+    if (macroTile) data = macroTileWithoutContents(macroTile);
+    return true;
+}
+
+bool MacroMember::deleteTiles(const CompactNumberSet& tiles) {
+    return handOver_.withdraw(tiles) && PairMember::deleteTiles(tiles);
+}
+
+/// The route may not be known yet, so tiles go only while what that needs can be fetched.
+void MacroMember::dropFormerEdition() {
+    const CompactNumberSet* existing = source_.cache_->existingTiles();
+    const bool canFetch =
+        source_.contact_.hasAnsweredLately() && BaseConnectivityManager::sharedManager()->isBroadbandAvailable();
+    const RegisteredAreas& areas = source_.areas_.registered;
+    if (!existing || !canFetch || !areas.areAllDownloaded()) return;
+    CompactNumberSet* former = areas.tiles();
+    former->subtract(*existing);
+    if (!former->isEmpty()) former->intersect(*source_.cache_->storedTiles());
+    if (handOver_.withdraw(*former) && handOver_.dropFormerTiles()) PairMember::deleteTiles(*former);
+}
+
+void MacroMember::tilesWereLost(const TileTest&) {
+    if (source_.cache_->tag()) requestTilesList();
+    source_.refreshAreas();
+}
+
+bool MacroMember::distrustMacroTilesWith(const TileTest& isLost) {
+    const CompactNumberSet* incomplete = handOver_.holdersOf(isLost);
+    source_.rebuildCacheIfDamaged();  // it takes no changes before
+    const auto distrust = [this](uint32_t id) { return source_.cache_->distrust(id); };
+    const bool isDone = std::ranges::all_of(incomplete->numbers(), distrust) && source_.cache_->commit();
+    source_.refreshAreas();
+    return isDone;
+}
