@@ -5,7 +5,7 @@
 
 .output airports.tsv
 .print "# Open aerodromes from OurAirports, each followed by its runways, which begin with a tab. Degrees and feet."
-.print "# aerodrome: code, kind, latitude, longitude, elevation, name"
+.print "# aerodrome: code, kind, latitude, longitude, elevation, name, country by ISO 3166 (XK: Kosovo, XP: Paracels)"
 .print "# runway: length, width, surface, lighted; for each known end: name, true heading, latitude, longitude"
 WITH ends AS (
     SELECT runway_id, group_concat(printf('%s%c%d%c%.5f%c%.5f', ident, char(9), round(heading_degT), char(9),
@@ -17,7 +17,8 @@ WITH ends AS (
            CASE WHEN icao GLOB '??-*' THEN coalesce(local, '')
                 WHEN icao GLOB 'K*[0-9]*' THEN coalesce(local, icao) ELSE icao END || char(9) ||
            replace(replace(replace(type, '_airport', ''), '_base', ''), 'port', '') || char(9) ||
-           printf('%.4f%c%.4f%c%d', latitude, char(9), longitude, char(9), elevation_ft) || char(9) || trim(name) AS text
+           printf('%.4f%c%.4f%c%d', latitude, char(9), longitude, char(9), elevation_ft) || char(9) ||
+           trim(name) || char(9) || replace(country_code, 'ZZ', '') AS text -- ZZ means none
     FROM airports
     UNION ALL
     SELECT airport_id, runways.id,

@@ -19,39 +19,26 @@ Value valueNamed(const std::map<std::string, Value>& values, const TableRow& row
     return found->second;
 }
 
-/// Tells the country from a location indicator.
-class Countries {
-public:
-    explicit Countries(const Sources& sources) {
-        for (const TableRow& row : readTable(sources.project + "/location-indicators.tsv"))
-            for (std::size_t column = 1; column < row.size(); ++column) byBeginning[row.text(column)] = row.text(0);
-    }
+/// None for a place that belongs to no country.
+uint32_t countryIn(const TableRow& row, std::size_t column) {
+    const std::string& letters = row.text(column);
+    const bool isCode =
+        letters.size() == 2 && std::ranges::all_of(letters, [](char letter) { return letter >= 'A' && letter <= 'Z'; });
+    if (!isCode && !letters.empty()) row.reject("\"" + letters + "\" is no country code such as CH");
+    return Aero::countryNumber(letters);
+}
 
-    /// The longest beginning counts. Codes of other kinds, as small fields have them, name no country.
-    std::string countryOf(const std::string& code) const {
-        const bool isIndicator =
-            code.size() == 4 && std::ranges::all_of(code, [](char letter) { return letter >= 'A' && letter <= 'Z'; });
-        for (std::size_t length = isIndicator ? 4 : 0; length > 0; --length)
-            if (const auto found = byBeginning.find(code.substr(0, length)); found != byBeginning.end())
-                return found->second;
-        return "";
-    }
-
-private:
-    std::map<std::string, std::string> byBeginning;
-};
-
-PlacedWaypoint aerodromeOf(const TableRow& row, const Countries& countries) {
+PlacedWaypoint aerodromeOf(const TableRow& row) {
     static const std::map<std::string, std::pair<WaypointType, uint32_t>> typesAndWeights = {
         {"large", {WaypointType::Airport, 2}},         {"medium", {WaypointType::Airport, 1}},
         {"small", {WaypointType::Airport, 0}},         {"heli", {WaypointType::Helipad, 0}},
         {"seaplane", {WaypointType::SeaplaneBase, 0}}, {"balloon", {WaypointType::BalloonField, 0}}};
     auto* aerodrome = make<Aero::Waypoint>();
     aerodrome->idtext = str(row.text(0));
-    aerodrome->country = Aero::countryNumber(countries.countryOf(row.text(0)));
     std::tie(aerodrome->type, aerodrome->weight) = valueNamed(typesAndWeights, row, 1);
     aerodrome->elevation = static_cast<float>(row.number(4) * metresPerFoot);
     aerodrome->name = str(row.text(5));
+    aerodrome->country = countryIn(row, 6);
     return {row.position(2), aerodrome};
 }
 
@@ -110,13 +97,12 @@ uint32_t mainOrientation(const Aero::Waypoint* aerodrome) {
 
 std::vector<PlacedWaypoint> readAerodromes(const Sources& sources) {
     ensureAeroMessagesRegistered();
-    const Countries countries(sources);
     std::vector<PlacedWaypoint> aerodromes;
     for (const TableRow& row : readTable(sources.project + "/airports.tsv")) {
         BaseAutoreleaseInstance pool;
         const bool isRunway = row.text(0).empty() && row.text(1).find_first_of("0123456789") != std::string::npos;
         if (!isRunway) {
-            aerodromes.push_back(aerodromeOf(row, countries));
+            aerodromes.push_back(aerodromeOf(row));
             continue;
         }
         if (aerodromes.empty()) row.reject("a runway comes before the first aerodrome");

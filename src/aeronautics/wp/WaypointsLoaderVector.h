@@ -9,7 +9,7 @@ struct Waypoint;
 /// Reads the waypoints of a vector-tile database, such as the one that travels inside the library, and gives them as
 /// the records that the plain files have. The "id" of a record is the Morton id of its position.
 ///
-/// Only aerodromes with a location indicator name their country, and none its state.
+/// The built-in aerodromes name their country, but not its state.
 class WaypointsLoaderVector final : public Object<"WaypointsLoaderVector", WaypointsLoaderAbstract> {
 public:
     WaypointsLoaderVector();

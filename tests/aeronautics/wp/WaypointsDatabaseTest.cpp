@@ -220,7 +220,8 @@ TEST(BuiltInWaypoints, AreFoundByIdentifierNameAndCountry) {
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("heathrow"_S, "gll"_S)), "EGLL");
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("egl"_S, "london hea"_S)), "EGLL");
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("lszh"_S, nullptr)), "LSZH");
-    const std::pair<BaseString*, BaseString*> homes[] = {{"LSZH"_S, "CH"_S}, {"KJFK"_S, "US"_S}, {"LYPG"_S, "ME"_S}};
+    const std::pair<BaseString*, BaseString*> homes[] = {
+        {"LSZH"_S, "CH"_S}, {"KJFK"_S, "US"_S}, {"1N7"_S, "US"_S}, {"LYPG"_S, "ME"_S}, {"LYBS"_S, "XK"_S}};
     for (const auto& [identifier, country] : homes) {
         WaypointRecords* found = loader->searchText(identifier, 0, country, {});
         ASSERT_EQ(identifiers(found), identifier->view());

@@ -12,8 +12,6 @@ namespace {
 
 class DataMaker : public testing::Test {
 protected:
-    DataMaker() { writeSource("location-indicators.tsv", "CH\tLS\n"); }
-
     void writeSource(const char* name, const std::string& text) {
         ASSERT_TRUE(BaseFile::writeStringToFile(str(folder.path(name)), str(text)));
     }
@@ -143,9 +141,10 @@ TEST_F(DataMaker, MalformedLineIsNamed) {
     const struct {
         const char *line, *error;
     } cases[] = {
-        {"LSZH\tlarge\t47.5\t8.5x\t1417\tZurich", "\"8.5x\" is no number"},
-        {"LSZH\thuge\t47.5\t8.5\t1417\tZurich", "\"huge\" is unknown"},
-        {"LSZH\tlarge\t47.5\t8.5\t1417", "column 6 is missing"},
+        {"LSZH\tlarge\t47.5\t8.5x\t1417\tZurich\tCH", "\"8.5x\" is no number"},
+        {"LSZH\thuge\t47.5\t8.5\t1417\tZurich\tCH", "\"huge\" is unknown"},
+        {"LSZH\tlarge\t47.5\t8.5\t1417\tZurich", "column 7 is missing"},
+        {"LSZH\tlarge\t47.5\t8.5\t1417\tZurich\tch", "\"ch\" is no country code such as CH"},
         {"\t8202\t197\t\t1", "a runway comes before the first aerodrome"},
     };
     for (const auto& c : cases) {
