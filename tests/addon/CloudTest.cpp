@@ -227,6 +227,14 @@ TEST_F(Cloud, AnAccessTokenIsUsedOnceAndBeforeAToken) {
     EXPECT_THAT(requests("/WS/auth/login"), ElementsAre(R"({"token":"secret-next"})"));
 }
 
+TEST_F(Cloud, ANameOpensNoSessionForTheOwnerOfATokenThatIsSetAfterIt) {
+    answer("/WS/exchange", R"({"result": "ok", "username": "bob", "email": "bob@x.org"})");
+    services->setCredentials("ada"_S, "secret"_S);
+    services->setAccessToken("secret-bob"_S, "exchange"_S);
+    EXPECT_TRUE(services->login());
+    EXPECT_TRUE(requests("/cloud/getCloudSession").empty());
+}
+
 TEST_F(Cloud, ALogoutThatFailsSaysSo) {
     ASSERT_TRUE(logIn());
     answer("/WS/auth/logout", R"({"result": "nok", "error": "busy"})");

@@ -104,6 +104,7 @@ bool OrbelkServicesController::login() {
         changeState(account, NoCredentials);
         return false;
     }
+    const bool isByName = !account->accessToken.get() && !account->token.get();
     const uint32_t number = ++account->logins;
     changeState(account, LoggedIn);
     OrbelkCloudController* cloud = OrbelkCloudController::sharedInstance();
@@ -121,7 +122,7 @@ bool OrbelkServicesController::login() {
         return false;
     }
     if (isAccepted) {
-        beginSession(account, reply);
+        beginSession(account, reply, isByName);
         return account == this->account();
     }
     lastError_.set(reply->stringForKey("error"_S));
@@ -145,7 +146,7 @@ BaseDictionary* OrbelkServicesController::sendLogin(UserAccount* account) {
     return postJSONToMethod("auth/login"_S, account->sessionRequest());
 }
 
-void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary* reply) {
+void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary* reply, bool isByName) {
     account->sessionId.set(reply->stringForKey("sessionid"_S));
     account->answeredName.set(reply->stringForKey("username"_S));
     account->email.set(reply->stringForKey("email"_S));
@@ -153,6 +154,7 @@ void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary
     account->fullName.set(
         formatted("%S %S", reply->stringForKey("first_name"_S, ""_S), reply->stringForKey("last_name"_S, ""_S))
             ->trim());
+    if (!isByName) account->forgetNameOfAnother();
     account->learnNames();
     OrbelkCloudController::sharedInstance()->renewSession();
     if (account != this->account()) return;

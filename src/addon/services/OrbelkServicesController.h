@@ -85,7 +85,7 @@ private:
     void changeState(UserAccount* account, ServicesSessionState state);
     void leaveAccount();
     BaseDictionary* sendLogin(UserAccount* account);
-    void beginSession(UserAccount* account, BaseDictionary* reply);
+    void beginSession(UserAccount* account, BaseDictionary* reply, bool isByName);
     void endSession(UserAccount* account, ServicesSessionState state);
     void stopEventQueue();
 

@@ -52,6 +52,15 @@ BaseDictionary* UserAccount::requestByName(BaseString* login, BaseString* passwo
     return Dict("login"_S, login, "password"_S, BaseMD5::md5HexOfString(password));
 }
 
+void UserAccount::forgetNameOfAnother() {
+    if (isEmpty(login.get()) || isEmpty(answeredName.get())) return;
+    BaseString* user = userNamed(login.get());
+    for (BaseString* own : {answeredName.get(), email.get()})
+        if (!isEmpty(own) && user->isEqual(own->lowercaseString())) return;
+    login.set(nullptr);
+    password.set(nullptr);
+}
+
 void UserAccount::learnNames() {
     BaseString* user = userName();
     if (isEmpty(user)) return;

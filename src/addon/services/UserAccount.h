@@ -41,6 +41,8 @@ public:
     /// What opens a session: the token, else name and password. Null without.
     BaseDictionary* sessionRequest();
     static BaseDictionary* requestByName(BaseString* login, BaseString* password);
+    /// After a login by a token: forgets the name and password that were set before it if they are another user's.
+    void forgetNameOfAnother();
     /// After a login: stores by which names and address `userNamed` will find this user.
     void learnNames();
 
