@@ -223,6 +223,8 @@ void Queue::requestProgress(RequestedItem* item, int64_t bytesCompleted, int64_t
 }
 
 void Queue::requestStateChanged(RequestedItem* item) {
+    // The transfer may have finished just before the deletion, and say so only now.
+    if (item == current_ && interruption_ == WithDeletion) item->state = RequestStateCancelled;
     const int32_t index = indexOf(item);
     auto* data = Dict("QUEUE_INDEX"_S, index, "DOWNLOAD_STATE"_S, item->state.load());
     if (index != -1) data->setObjectForKey(item->localPath, "DOWNLOAD_ITEM_KEY"_S);

@@ -8,6 +8,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
+#include "fixtures/Heard.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
 #include "server/HttpServer.h"
@@ -137,6 +138,7 @@ TEST_F(DownloadQueue, WaitsForServersThatNobodyReachesAndLetsOthersPass) {
 }
 
 TEST_F(DownloadQueue, NothingFollowsADeletionThoughTheFileHasJustArrived) {
+    const auto states = makeRetained<Heard>(notification::downloadStateChanged);
     add("/a", "a");
     BaseString* path = queue->queueItemAtPosition(0)->localPath;
     ASSERT_TRUE(eventually([&] { return BaseFile::fileSizeAtPath(path) == 2; }));
@@ -145,6 +147,9 @@ TEST_F(DownloadQueue, NothingFollowsADeletionThoughTheFileHasJustArrived) {
     add("/b", "b");
     ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateFinished; }));
     EXPECT_EQ(completed.size(), 1u) << "the other file alone";
+    for (BaseDictionary* told : *states->all)
+        EXPECT_FALSE(told->intForKey("DOWNLOAD_STATE"_S) == RequestStateFinished &&
+                     told->intForKey("QUEUE_INDEX"_S) == 0);
     EXPECT_FALSE(BaseFile::fileExistsAtPath(path));
 }
 
