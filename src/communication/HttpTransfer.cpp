@@ -69,6 +69,7 @@ RequestError errorOf(CURLcode code, int32_t status) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_CONNECT:
         case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_PEER_FAILED_VERIFICATION:  // perhaps a captive portal in the server's place
             return RequestErrorConnection;
         case CURLE_OPERATION_TIMEDOUT:
         case CURLE_GOT_NOTHING:

@@ -15,7 +15,7 @@ enum RequestState : int32_t {
 
 enum RequestError : int32_t {
     RequestErrorNone = 0,
-    RequestErrorConnection = 1,  ///< no server has answered
+    RequestErrorConnection = 1,  ///< the server was not reached, or somebody else has answered in its place
     RequestErrorAborted = 3,
     RequestErrorRange = 4,     ///< the server won't go on where the file ends, nor is its answer the file
     RequestErrorChecksum = 5,  ///< the file isn't the one that was expected, and is deleted

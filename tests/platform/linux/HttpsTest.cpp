@@ -53,7 +53,8 @@ TEST(HttpRequest, TrustsAServerWithAKnownCertificateForItsOwnName) {
     const HttpServer open([](const HttpServer::Request&) { return HttpServer::Response{.body = "open"}; });
     const TlsServer server(open.url()->utf8());
     auto* request = make<BaseCurlHttpRequest>();
-    EXPECT_EQ(request->sendGetRequest(server.url("127.0.0.1")), nullptr) << "nobody vouches for it";
+    EXPECT_EQ(HttpTransfer().download({server.url("127.0.0.1")}, "unused"_S, nullptr), RequestErrorConnection)
+        << "nobody vouches for it: the real server may answer later";
     HttpTransfer::setCertificates(str(server.certificate()));
     EXPECT_NE(request->sendGetRequest(server.url("127.0.0.1")), nullptr);
     EXPECT_EQ(request->sendGetRequest(server.url("localhost")), nullptr) << "the certificate is for another name";
