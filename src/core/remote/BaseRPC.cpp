@@ -84,7 +84,9 @@ BaseString* BaseRPC::callRPC(BaseString* target, BaseString* method, BaseString*
 BaseString* BaseRPC::call(BaseObject* target, std::string_view method, BaseArray* arguments) const {
     const auto [className, name] = splitMethodName(method);
     const auto found = methods_.find(std::string(name));
-    if (found == methods_.end()) return returnsError(formatted("Method '%S' not found", name));
+    // Arguments that stand in brackets behind the name may hold a password.
+    if (found == methods_.end())
+        return returnsError(formatted("Method '%S' not found", name.substr(0, name.find('('))));
 
     const std::vector<Method>& candidates = found->second;
     BaseString* fault = nullptr;

@@ -77,6 +77,7 @@ TEST(BaseRPC, FaultsAreTold) {
         const char *method, *arguments, *result;
     } cases[] = {
         {lamp, "explode", "", "ERROR: Method 'explode' not found"},
+        {lamp, "explode(\"secret\")", "", "ERROR: Method 'explode' not found"},
         {lamp, "Foo::label", "", "ERROR: Method 'void label(BaseString* text)' belongs to Lamp class, not Foo"},
         {"", "label", "[null]", "ERROR: Method 'void label(BaseString* text)' is not static and requires an object"},
         {"", "new Lamp", "[1, 2]", "ERROR: Method 'Lamp(int brightness)' called with 2 argument instead of 1"},
