@@ -91,6 +91,13 @@ int32_t statusOfAnswer(CURL* handle) {
     return static_cast<int32_t>(status);
 }
 
+bool isWebPage(CURL* handle) {
+    constexpr std::string_view typeOfPages = "text/html";
+    const char* type = nullptr;
+    curl_easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
+    return type && characters::areEqualIgnoringCase(std::string_view(type).substr(0, typeOfPages.size()), typeOfPages);
+}
+
 /// The name of the edition that an answer belongs to: its entity tag, or else its date. Null if it has neither.
 BaseString* editionOfAnswer(CURL* handle) {
     constexpr std::string_view markOfWeakTag = "W/";  // files with the same one may differ
@@ -190,6 +197,7 @@ RequestError HttpTransfer::transfer(const Question& question, int64_t offset, Ba
     const double start = platform::monotonicSeconds();
     const CURLcode code = curl_easy_perform(handle);
     status_ = statusOfAnswer(handle);
+    isWebPage_ = isWebPage(handle);
     curl_easy_reset(handle);
 
     auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
@@ -219,8 +227,9 @@ RequestError HttpTransfer::download(const Question& question, BaseString* path, 
         DownloadedFile file(path, checksum);
         const RequestError error = complete(file, question);
         if (error == RequestErrorNone || error == RequestErrorChecksum) file.forgetEdition();
-        if (error == RequestErrorChecksum) BaseFile::deleteFile(path);
-        return error;
+        if (error != RequestErrorChecksum) return error;
+        BaseFile::deleteFile(path);
+        return isWebPage_ ? RequestErrorConnection : error;  // most likely a captive portal's
     });
 }
 

@@ -58,4 +58,5 @@ private:
     bool isAborted() const { return abortTest && abortTest(); }
 
     int32_t status_ = 0;
+    bool isWebPage_ = false;  ///< the latest answer
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "communication/BaseConnectivityManager.h"
+#include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/notifications/NotificationCenter.h"
@@ -45,6 +46,8 @@ protected:
     const TemporaryFolder folder;
     const HttpServer server{[](const HttpServer::Request& request) -> HttpServer::Response {
         if (request.path == "/missing") return {.status = 404, .body = ""};
+        if (request.path == "/behind-portal" && request.count == 1)
+            return {.body = "<html>Please log in</html>", .headers = "Content-Type: text/html; charset=utf-8\r\n"};
         if (request.path.starts_with("/stalls") && request.count == 1)
             std::this_thread::sleep_for(std::chrono::seconds(5));
         return {.body = request.path};
@@ -135,6 +138,14 @@ TEST_F(DownloadQueue, WaitsForServersThatNobodyReachesAndLetsOthersPass) {
     const HttpServer back(answer, static_cast<uint16_t>(std::stoi(address.substr(address.rfind(':') + 1))));
     ASSERT_TRUE(back.isListening());
     EXPECT_TRUE(runsUntil([&] { return completed.size() == 3; }));
+}
+
+TEST_F(DownloadQueue, WaitsUntilTheUserIsThroughACaptivePortal) {
+    const std::string_view content = "/behind-portal";
+    BaseString* checksum = BaseMD5::md5HexOfBytes(content.data(), content.size());
+    queue->addDownloadRequest(server.url("/behind-portal"), "a"_S, checksum, nullptr);
+    EXPECT_TRUE(runsUntil([&] { return completed.size() == 1 || queue->count() == 0; }));
+    EXPECT_EQ(queue->count(), 1);
 }
 
 TEST_F(DownloadQueue, NothingFollowsADeletionThoughTheFileHasJustArrived) {
