@@ -296,6 +296,29 @@ TEST_F(ContentPackages, CanBeUsedWhileTheCatalogueIsSlow) {
     EXPECT_EQ(addon->uninstalledCount(), 1u);
 }
 
+TEST_F(ContentPackages, MayBeAskedByAListenerWhileAnotherThreadUpdatesThem) {
+    offer("heard.a", {{"east", "E"}});
+    answer("/catalog/de/getBundleForKey/heard", R"({"bundles": [{"key": "heard.a"}]})");
+    auto *addon = BaseInstalledAddon::addonWithKey("heard"_S), *part = BaseInstalledAddon::addonWithKey("heard.a"_S);
+    const auto lists = [this] { return requests("/catalog/getFilesForBundle/heard.a/4001-01-01").size(); };
+    std::thread update;
+    hear(notification::packageStateChanged, [&](NotificationMessage&) {
+        if (update.joinable()) return;
+        update = std::thread([&] {
+            const BaseAutoreleaseInstance pool;
+            EXPECT_TRUE(addon->loadCatalogDetailsIfNeeded());
+        });
+        EXPECT_TRUE(eventually([&] { return lists() == 1; }));
+        BaseThread::sleep(0.1);  // by now the other thread waits for the part, which is being saved
+        addon->getCatalogResourcesInformation();
+    });
+    part->setValueForKey(Dict("path"_S, writeFile("chart", "E"), "hash"_S, md5("E")), "heard.a.east"_S);
+    EXPECT_TRUE(part->save());
+    ASSERT_TRUE(update.joinable());
+    update.join();
+    EXPECT_TRUE(addon->hasLocalResources());
+}
+
 TEST_F(ContentPackages, ThatShareTheirPartsAreCountedOnce) {
     constexpr int levels = 30;  // 2^30 ways lead down
     const auto keyOf = [](int level, const char* side) { return "tower." + std::to_string(level) + side; };

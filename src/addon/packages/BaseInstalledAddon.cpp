@@ -189,7 +189,6 @@ bool Addon::useCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists
     // Without the list of its files, or that of a part, a package would pass for complete, whatever it lacks.
     BaseArray* files = castToBaseArray(fileLists->objectForKey(key));
     if (!files && details->arrayForKey("bundles"_S)->count() == 0) return false;
-    const auto locked = lock();
     auto *partsBefore = static_cast<BaseArray*>(subAddons_->copy(ShareValues)), *parts = make<BaseArray>();
     bool arePartsKnown = true;
     for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S)) {
@@ -198,14 +197,22 @@ bool Addon::useCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists
         parts->addObject(part);
         arePartsKnown &= part->takeCatalogDetails(bundle, fileLists);
     }
-    subAddons_->removeObjectsPassingTest([remaining = arePartsKnown ? parts : partsBefore](BaseObject* part) {
-        return !remaining->containsObject(part);
-    });
-    if (!arePartsKnown) return false;
-    catalogDetails_.set(details);
-    if (files) catalogResources_->removeAllObjects();
-    for (auto* file : ItemsOf<BaseDictionary>(files))
-        catalogResources_->setObjectForKey(file, file->stringForKey("key"_S));
+    const auto keepOnly = [this](BaseArray* remaining) {
+        subAddons_->removeObjectsPassingTest([=](BaseObject* part) { return !remaining->containsObject(part); });
+    };
+    if (!arePartsKnown) {
+        keepOnly(partsBefore);
+        return false;
+    }
+    {
+        const auto locked = lock();
+        keepOnly(parts);
+        for (auto* part : ItemsOf<Addon>(parts)) subAddons_->addObjectIfAbsent(part);  // if another thread took it out
+        catalogDetails_.set(details);
+        if (files) catalogResources_->removeAllObjects();
+        for (auto* file : ItemsOf<BaseDictionary>(files))
+            catalogResources_->setObjectForKey(file, file->stringForKey("key"_S));
+    }
     refreshResourceSizes(false);
     updateInstalledResources();
     return true;
@@ -269,7 +276,7 @@ BaseArray* Addon::getCatalogResourcesInformation() {
 
 void Addon::updateInstalledResources() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    auto locked = lock();
     refreshResourceSizes(true);
     updates_->removeAllObjects();
     uninstalled_->removeAllObjects();
@@ -281,13 +288,16 @@ void Addon::updateInstalledResources() {
         else if (!objectsAreEqual(record->stringForKey("hash"_S), resource->stringForKey("hash"_S)))
             updates_->setObjectForKey(resource, resourceKey);
     }
+    knownUpdates_ = updates_->count();
     if (const PackageStateCode state = stateCode(); std::exchange(announcedState_, state) == state) return;
+    locked.unlock();  // listeners may ask other packages, for which somebody waits who needs this one
     logDebug("Our addon has now the state %S", getStatusText());
     NotificationCenter::notify(notification::packageStateChanged, Dict("key"_S, key), this);
 }
 
 Addon::PackageStateCode Addon::stateCode() {
-    if (updateCount() > 0) return PackageStateCode::Outdated;
+    if (std::ranges::any_of(leaves(), [](Addon* leaf) { return leaf->knownUpdates_ > 0; }))
+        return PackageStateCode::Outdated;
     return hasLocalResources() ? PackageStateCode::Current : PackageStateCode::Absent;
 }
 

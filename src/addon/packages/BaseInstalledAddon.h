@@ -106,7 +106,7 @@ private:
     /// Of these, the packages without parts. Only their resources are counted and shown.
     std::vector<BaseInstalledAddon*> leaves();
     BaseInstalledAddon* addSubAddon(BaseString* partKey);  ///< null when it can be no part
-    PackageStateCode stateCode();
+    PackageStateCode stateCode();                          ///< without the locks of the parts
     void requestDownloads(const Retained<Resources> BaseInstalledAddon::*resources);
     void forgetVersionsBeforeRemoval(BaseArray* resourceKeys);
     bool removeOwnResource(BaseString* resourceKey);
@@ -116,7 +116,8 @@ private:
     BaseString* installedText();
 
     LockedObjectSlot<BaseDictionary> catalogDetails_;
-    std::atomic<bool> isFlushed_ = true;  ///< the details, if any, are to be fetched anew
+    std::atomic<bool> isFlushed_ = true;      ///< the details, if any, are to be fetched anew
+    std::atomic<uint32_t> knownUpdates_ = 0;  ///< the count of `updates_`, for packages that include this one
     /// None of them includes this package.
     const Retained<BaseTypedArray<BaseInstalledAddon>> subAddons_ = makeRetained<BaseTypedArray<BaseInstalledAddon>>();
 

@@ -135,6 +135,7 @@ bool Addon::removeOwnResource(BaseString* resourceKey) {
     if (isGone) {
         content->removeObjectForKey(resourceKey);
         updates_->removeObjectForKey(resourceKey);
+        knownUpdates_ = updates_->count();
         uninstalled_->setObjectForKey(catalogResources_->objectForKey(resourceKey), resourceKey);
         logInfo("Uninstalling file %S", resourceKey);
     }
