@@ -127,7 +127,9 @@ void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
 void RouteAutoLegSelector::routeChanged(BaseDictionary*) {
     const bool wasLast = !switchZone_;
     buildSwitchZone();
-    if (wasLast && switchZone_) selectLegForPosition();  // the aircraft may have turned back before the route did
+    if (!wasLast || !switchZone_) return;
+    // The aircraft may have turned back before the route did.
+    if (!isChosen_ || isBehindAircraft(route_->getSelectedLeg())) selectLegForPosition();
 }
 
 void RouteAutoLegSelector::followRoute(bool hasNewStart) {
@@ -175,6 +177,11 @@ int32_t RouteAutoLegSelector::legForPosition(const BaseGeoPoint& position, Route
 double RouteAutoLegSelector::distanceTo(int32_t waypoint) const {
     return ellipsoidDistance(aircraft_.position,
                              route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)));
+}
+
+bool RouteAutoLegSelector::isBehindAircraft(int32_t waypoint) const {
+    return isBehind(route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)), aircraft_.position,
+                    aircraft_.courseOfFlight());
 }
 
 bool RouteAutoLegSelector::isAtEnd() const {
@@ -265,8 +272,7 @@ void RouteAutoLegSelector::followFlight(bool wasLost) {
 }
 
 bool RouteAutoLegSelector::hasDeparted() const {
-    return route_->getSelectedLeg() == 0 && distanceTo(0) < farFromDeparture &&
-           isBehind(route_->getWaypointsPolygon()->pointAt(0), aircraft_.position, aircraft_.courseOfFlight());
+    return route_->getSelectedLeg() == 0 && distanceTo(0) < farFromDeparture && isBehindAircraft(0);
 }
 
 bool RouteAutoLegSelector::isNearWaypoint() const {

@@ -59,6 +59,7 @@ private:
     bool isAtEnd() const;
     bool isNearWaypoint() const;  ///< the active one, unless it is the last
     double distanceTo(int32_t waypoint) const;
+    bool isBehindAircraft(int32_t waypoint) const;
 
     void pickByNextPosition();
     void beginRoute();
