@@ -18,7 +18,8 @@ namespace {
 
 // Metres
 constexpr double farFromDeparture = 3 * metresPerNauticalMile;
-constexpr double tellingWay = 2000;  ///< so long that its direction is that of the flight
+constexpr double tellingWay = 2000;     ///< so long that its direction is that of the flight
+constexpr double turnedBackWay = 5000;  ///< longer than any circle that is flown on the way
 
 /// A fan that begins a little before the waypoint and opens along the next leg. On the inside of a turn it reaches out
 /// from the waypoint itself, so that an aircraft which cuts the corner is caught.
@@ -212,7 +213,7 @@ void RouteAutoLegSelector::beginRoute() {
 
 void RouteAutoLegSelector::pick(int32_t leg) {
     pickedLeg_ = leg;
-    pickedAt_ = {};
+    pickedAt_ = aheadAt_ = {};
     isChosen_ = mustLeaveZone_ = false;
     route_->setSelectedLeg(leg, true);
     buildSwitchZone();
@@ -222,7 +223,7 @@ void RouteAutoLegSelector::legSelected(BaseDictionary*) {
     buildSwitchZone();
     if (!route_ || route_->getSelectedLeg() == pickedLeg_) return;
     pickedLeg_ = -1;
-    pickedAt_ = {};
+    pickedAt_ = aheadAt_ = {};
     isOver_ = false;
     isChosen_ = aircraft_.position.isValid();
     mustLeaveZone_ = isInSwitchZone();
@@ -281,9 +282,13 @@ bool RouteAutoLegSelector::isNearWaypoint() const {
 }
 
 void RouteAutoLegSelector::confirmPick() {
+    if (route_->isDirect()) return;
     const BaseGeoPoint position = aircraft_.position;
     const int32_t active = route_->getSelectedLeg();
     if (isNearWaypoint()) pickedAt_ = position;  // who turns beside it may miss its zone
+    if (active < 0 || !aheadAt_.isValid() || !isBehindAircraft(active)) aheadAt_ = position;
+    const bool hasTurnedBack = ellipsoidDistance(aheadAt_, position) > turnedBackWay;
+    if (hasTurnedBack && !pickedAt_.isValid()) pickedAt_ = aheadAt_;
     if (!pickedAt_.isValid() || ellipsoidDistance(pickedAt_, position) < tellingWay) return;
     const double course = initialCourse(pickedAt_, position);
     const std::vector<int32_t> legs = legsAhead(route_->getWaypointsPolygon()->points(), position, course);
