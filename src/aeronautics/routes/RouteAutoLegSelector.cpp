@@ -18,7 +18,8 @@ namespace {
 
 // Metres
 constexpr double farFromDeparture = 3 * metresPerNauticalMile;
-constexpr double tellingWay = 2000;  ///< so long that its direction is that of the flight
+constexpr double tellingWay = 2000;     ///< so long that its direction is that of the flight
+constexpr double turnedBackWay = 5000;  ///< longer than any circle that is flown on the way
 
 /// A fan that begins a little before the waypoint and opens along the next leg. On the inside of a turn it reaches out
 /// from the waypoint itself, so that an aircraft which cuts the corner is caught.
@@ -127,7 +128,9 @@ void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
 void RouteAutoLegSelector::routeChanged(BaseDictionary*) {
     const bool wasLast = !switchZone_;
     buildSwitchZone();
-    if (wasLast && switchZone_) selectLegForPosition();  // the aircraft may have turned back before the route did
+    if (!wasLast || !switchZone_) return;
+    // The aircraft may have turned back before the route did.
+    if (!isChosen_ || isBehindAircraft(route_->getSelectedLeg())) selectLegForPosition();
 }
 
 void RouteAutoLegSelector::followRoute(bool hasNewStart) {
@@ -177,6 +180,11 @@ double RouteAutoLegSelector::distanceTo(int32_t waypoint) const {
                              route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)));
 }
 
+bool RouteAutoLegSelector::isBehindAircraft(int32_t waypoint) const {
+    return isBehind(route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)), aircraft_.position,
+                    aircraft_.courseOfFlight());
+}
+
 bool RouteAutoLegSelector::isAtEnd() const {
     return route_->isLastLegSelected() && distanceTo(route_->getLegCount()) < metresPerNauticalMile;
 }
@@ -205,7 +213,7 @@ void RouteAutoLegSelector::beginRoute() {
 
 void RouteAutoLegSelector::pick(int32_t leg) {
     pickedLeg_ = leg;
-    pickedAt_ = {};
+    pickedAt_ = aheadAt_ = {};
     isChosen_ = mustLeaveZone_ = false;
     route_->setSelectedLeg(leg, true);
     buildSwitchZone();
@@ -215,7 +223,7 @@ void RouteAutoLegSelector::legSelected(BaseDictionary*) {
     buildSwitchZone();
     if (!route_ || route_->getSelectedLeg() == pickedLeg_) return;
     pickedLeg_ = -1;
-    pickedAt_ = {};
+    pickedAt_ = aheadAt_ = {};
     isOver_ = false;
     isChosen_ = aircraft_.position.isValid();
     mustLeaveZone_ = isInSwitchZone();
@@ -265,8 +273,7 @@ void RouteAutoLegSelector::followFlight(bool wasLost) {
 }
 
 bool RouteAutoLegSelector::hasDeparted() const {
-    return route_->getSelectedLeg() == 0 && distanceTo(0) < farFromDeparture &&
-           isBehind(route_->getWaypointsPolygon()->pointAt(0), aircraft_.position, aircraft_.courseOfFlight());
+    return route_->getSelectedLeg() == 0 && distanceTo(0) < farFromDeparture && isBehindAircraft(0);
 }
 
 bool RouteAutoLegSelector::isNearWaypoint() const {
@@ -275,9 +282,13 @@ bool RouteAutoLegSelector::isNearWaypoint() const {
 }
 
 void RouteAutoLegSelector::confirmPick() {
+    if (route_->isDirect()) return;
     const BaseGeoPoint position = aircraft_.position;
     const int32_t active = route_->getSelectedLeg();
     if (isNearWaypoint()) pickedAt_ = position;  // who turns beside it may miss its zone
+    if (active < 0 || !aheadAt_.isValid() || !isBehindAircraft(active)) aheadAt_ = position;
+    const bool hasTurnedBack = ellipsoidDistance(aheadAt_, position) > turnedBackWay;
+    if (hasTurnedBack && !pickedAt_.isValid()) pickedAt_ = aheadAt_;
     if (!pickedAt_.isValid() || ellipsoidDistance(pickedAt_, position) < tellingWay) return;
     const double course = initialCourse(pickedAt_, position);
     const std::vector<int32_t> legs = legsAhead(route_->getWaypointsPolygon()->points(), position, course);

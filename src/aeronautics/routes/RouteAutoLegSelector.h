@@ -13,7 +13,8 @@ class RouteManager;
 /// point that is far away, and asks the map to zoom in towards the destination.
 ///
 /// A route may lead back over itself, and a course may be that of a turn: so a leg that was picked in flight is looked
-/// at again after each two kilometres, until the way that was flown leaves no other.
+/// at again after each two kilometres, until the way that was flown leaves no other. It is looked at once more when the
+/// aircraft flies away from its waypoint.
 ///
 /// The route manager owns it; main thread. It rests while the route is edited and while a recorded flight is replayed,
 /// and then picks the leg anew.
@@ -59,6 +60,7 @@ private:
     bool isAtEnd() const;
     bool isNearWaypoint() const;  ///< the active one, unless it is the last
     double distanceTo(int32_t waypoint) const;
+    bool isBehindAircraft(int32_t waypoint) const;
 
     void pickByNextPosition();
     void beginRoute();
@@ -78,6 +80,7 @@ private:
     bool isOver_ = false;               ///< it has come to rest at the end of the route, and may fly it again
     int32_t pickedLeg_ = -1;            ///< by the selector itself
     BaseGeoPoint pickedAt_;             ///< as long as the way from there may show another leg
+    BaseGeoPoint aheadAt_;              ///< the last place with the active waypoint ahead
     bool isChosen_ = false;             ///< by the user, in flight: only the aircraft's way to that waypoint ends it
     bool mustLeaveZone_ = false;        ///< it was chosen from within its zone, to fly there again
     double zoomBand_ = widestZoomBand;  ///< nautical miles from the destination at which the map last zoomed in

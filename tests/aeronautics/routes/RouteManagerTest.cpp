@@ -603,7 +603,7 @@ TEST_F(ActiveLeg, OfATripThereAndBackIsTheFlownOneWhateverHappensOnTheWay) {
         }
 }
 
-TEST_F(ActiveLeg, ChosenWithTheWaypointThatWasJustAppendedStays) {
+TEST_F(ActiveLeg, ChosenByHandStaysWhenAWaypointIsAppended) {
     Route* route = use(store(routeThrough({{atSea(0)}, {atSea(20'000)}}), "Trip.rte"));
     flyTo(atSea(15'000), false, 50, 90);
     route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
@@ -611,6 +611,26 @@ TEST_F(ActiveLeg, ChosenWithTheWaypointThatWasJustAppendedStays) {
     route->setSelectedLeg(2, true);
     flyTo(atSea(15'100), false, 50, 90);
     EXPECT_EQ(route->getSelectedLeg(), 2) << "the pilot is about to turn back";
+
+    route = use(store(threeLegs(), "Trip.rte"));
+    flyTo(atSea(10'000), false, 50, 90);
+    route->setSelectedLeg(3, true);
+    route->addWaypointDictionary(PlannedPoint{atSea(60'000)}.dictionary());
+    EXPECT_EQ(route->getSelectedLeg(), 3) << "the pilot flies directly to what was the last waypoint";
+}
+
+TEST_F(ActiveLeg, LeadsHomeWhenTheAircraftTurnsBackLongBeforeTheTurningPoint) {
+    Route* route = use(store(routeThrough({{atSea(0)}, {atSea(40'000)}, {atSea(0)}}), "Round.rte"));
+    const auto fly = [](double from, double to) {
+        const double step = from < to ? 500 : -500;
+        for (double east = from; east != to; east += step) flyTo(atSea(east), false, 50, step > 0 ? 90 : 270);
+    };
+    fly(0, 20'000);
+    fly(20'000, 17'000);
+    fly(17'000, 30'000);
+    EXPECT_EQ(route->getSelectedLeg(), 1) << "a look at something on the way";
+    fly(30'000, 23'000);
+    EXPECT_EQ(route->getSelectedLeg(), 2);
 }
 
 TEST_F(ActiveLeg, LeadsToTheSamePlaceWhenWaypointsBeforeItMerge) {
