@@ -1,8 +1,6 @@
 // The source's life, and the loop of its thread.
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
-#include "aeronautics/routes/routeNotifications.h"
-#include "aeronautics/vehicleKeys.h"
 #include "communication/BaseConnectivityManager.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
@@ -16,11 +14,9 @@
 #include "platform/clock.h"
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
-#include "vectordata/sources/VDDatabaseSourceAbstract.h"
-#include "vectordata/tileclient/PairMember.h"
+#include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TaskLog.h"
 #include "vectordata/tileclient/TileCache.h"
-#include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileProtocol.h"
 
@@ -60,7 +56,7 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
       startTime_(platform::monotonicSeconds()),
       areas_({this, layer_, finder, *cache_, tasks_}, keptAreasOf(options)),
       fetchedAgain_(makeRetained<CompactNumberSet>()) {
-    member_ = std::make_unique<PairMember>(*this);
+    role_ = std::make_unique<SourceRole>(*this);
     useMetadata(nullptr);
     observeSettings();
     answerWithCachePath();
@@ -71,9 +67,9 @@ VDDatabaseServerSource::~VDDatabaseServerSource() = default;
 void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;
     if (pair->primary() == this)
-        member_ = std::make_unique<DisplayMember>(*this, pair);
+        role_ = std::make_unique<DisplayRole>(*this, pair);
     else
-        member_ = std::make_unique<MacroMember>(*this, pair);
+        role_ = std::make_unique<MacroRole>(*this, pair);
 }
 
 void VDDatabaseServerSource::observeSettings() {
@@ -131,7 +127,7 @@ bool VDDatabaseServerSource::init() {
     tasks_.newAreaContext("#TileList"_S);  // takes the number 0, whose tasks a replay passes over
     cache_->readTileList();
 
-    member_->join();
+    role_->join();
     subscribeToChanges();
     answerQueries();
     BaseTimer::startTimer(

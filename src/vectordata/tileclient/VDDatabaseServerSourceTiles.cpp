@@ -1,7 +1,7 @@
 // The tiles in the cache, and what is done about damage.
 #include "core/logging/log.h"
 #include "geography/tiles/TileAbstract.h"
-#include "vectordata/tileclient/PairMember.h"
+#include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
@@ -64,10 +64,10 @@ void VDDatabaseServerSource::dropDamagedTile(uint32_t id) {
     if (isProven) {
         logWarning("Tile source %S: the stored tile %u doesn't have its checksum", getPath(), id);
         if (!deleteTile(id)) return;
-    } else if (!member_->distrust(id)) {
+    } else if (!role_->distrust(id)) {
         return;  // with a checksum, it is what the server has
     }
-    member_->tilesWereLost([id](uint32_t tile) { return tile == id; });
+    role_->tilesWereLost([id](uint32_t tile) { return tile == id; });
 }
 
 void VDDatabaseServerSource::rebuildCacheIfDamaged() {
@@ -75,9 +75,9 @@ void VDDatabaseServerSource::rebuildCacheIfDamaged() {
     logWarning("Tile source %S: the cache %S is damaged, and is rebuilt", getPath(), cache_->path.get());
     const auto isNeeded = [this] { return isHeldByOthers(); };
     const Retained<CompactNumberSet> rescued =
-        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = member_->hasChecksums(), .shouldGoOn = isNeeded});
+        cache_->rebuild({.metadata = metadata_.get(), .checksumsFit = role_->hasChecksums(), .shouldGoOn = isNeeded});
     if (!rescued) return;
     // Queued, since what observers throw must not end the thread.
     runOnThread(
-        [this, rescued] { member_->tilesWereLost([rescued](uint32_t tile) { return !rescued->contains(tile); }); });
+        [this, rescued] { role_->tilesWereLost([rescued](uint32_t tile) { return !rescued->contains(tile); }); });
 }
