@@ -5,7 +5,7 @@ find_package(Threads REQUIRED)
 add_library(deps_system INTERFACE)
 add_library(deps::system ALIAS deps_system)
 if(WIN32)
-    target_link_libraries(deps_system INTERFACE ws2_32 dbghelp ktmw32 gdi32 ntdll opengl32)
+    target_link_libraries(deps_system INTERFACE ws2_32 dbghelp ktmw32 gdi32 ntdll opengl32 deps::sqlite)
     target_link_options(deps_system INTERFACE LINKER:--wrap=__cxa_thread_atexit)  # see thread_exit.cpp
     # All libraries are static there, which some of their headers must know.
     add_compile_definitions(CURL_STATICLIB GLEW_STATIC LZMA_API_STATIC UTF8PROC_STATIC)

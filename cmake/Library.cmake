@@ -18,7 +18,7 @@ add_library(vendramix SHARED ${export_file})
 set_target_properties(vendramix PROPERTIES OUTPUT_NAME VendramixAPI LINKER_LANGUAGE CXX
                                            LINK_DEPENDS "${CMAKE_BINARY_DIR}/exports.ld;${export_file}")
 target_include_directories(vendramix INTERFACE $<BUILD_INTERFACE:${CMAKE_SOURCE_DIR}/include>)
-target_link_libraries(vendramix PRIVATE ${VENDRAMIX_LAYERS} ${CMAKE_BINARY_DIR}/exports.ld deps::freetype
+target_link_libraries(vendramix PRIVATE ${VENDRAMIX_ROOMS} ${CMAKE_BINARY_DIR}/exports.ld deps::freetype
                                         deps::luafilesystem)
 if(WIN32)
     set_target_properties(vendramix PROPERTIES PREFIX "")

@@ -56,18 +56,16 @@ find_program(SQLITE3 sqlite3 REQUIRED)
 set(data ${CMAKE_SOURCE_DIR}/resources/data)
 add_custom_command(OUTPUT ${made}/countries.db
     COMMAND ${CMAKE_COMMAND} -E rm -f ${made}/countries.db
-    COMMAND ${SQLITE3} ${made}/countries.db ".read ${CMAKE_SOURCE_DIR}/tools/countries.sql"
+    COMMAND ${SQLITE3} ${made}/countries.db ".read '${CMAKE_SOURCE_DIR}/tools/countries.sql'"
     DEPENDS ${data}/iso3166.tab ${CMAKE_SOURCE_DIR}/tools/countries.sql
     WORKING_DIRECTORY ${data} VERBATIM)
 list(APPEND resource_files ${made}/countries.db)
 
-# The map's data. Of the library only the message classes are inputs: the rest of it may change how fast the bytes are
-# made, not what they mean.
-file(GLOB data_inputs CONFIGURE_DEPENDS tools/datamaker/* tools/writer/* ${data}/*.tsv ${data}/*.geojson)
+# The map's data, which the data maker writes with the library's own geometry and encoding.
+file(GLOB_RECURSE data_inputs CONFIGURE_DEPENDS
+     tools/datamaker/* tools/writer/* ${data}/*.tsv ${data}/*.geojson
+     src/geography/* src/vectordataengine/codec/* src/vectordataengine/messages/*.h)
 list(APPEND data_inputs ${CMAKE_SOURCE_DIR}/tools/MakeData.cpp ${CMAKE_SOURCE_DIR}/cmake/make-data.sh)
-foreach(family Aero Elevation Geo OSM VectorTile VMap0)
-    list(APPEND data_inputs ${CMAKE_SOURCE_DIR}/src/vectordataengine/messages/${family}.h)
-endforeach()
 set(databases ${made}/airspaces.vtdb ${made}/mora.vtdb ${made}/vmap0_borders.vtdb ${made}/waypoints.vtdb)
 set(VENDRAMIX_WORLD ${CMAKE_BINARY_DIR}/world)  # for the sample server
 set(layers layer_0.vtdb layer_5.vtdb layer_6.vtdb layer_7.vtdb)
@@ -100,7 +98,7 @@ list(APPEND resource_files ${icons})
 
 embed_files(resources ${resource_files})
 add_dependencies(resources world)
-list(APPEND VENDRAMIX_LAYERS resources)
+list(APPEND VENDRAMIX_ROOMS resources)
 
 # For programs that have no resources: on Linux the foundation looks for a table of them.
 if(NOT WIN32)

@@ -47,9 +47,9 @@ configure() {
 }
 
 # on_virtual_screen WIDTHxHEIGHT COMMAND...: with a display for machines that have none. It outlives its last window,
-# since a new one would find it restarting.
+# since a new one would find it restarting. A second screen is there for the tests.
 on_virtual_screen() {
-    xvfb-run --auto-servernum --server-args="-noreset -screen 0 $1x24" "${@:2}"
+    xvfb-run --auto-servernum --server-args="-noreset -screen 0 $1x24 -screen 1 640x480x24" "${@:2}"
 }
 
 # What one checkout has compiled, another finds again.

@@ -15,13 +15,15 @@
  * All functions are for one thread, the one that called mtCreate. A null handle, or a call out of this order, has no
  * effect. A process has one map at a time: to move it into another window, destroy it and create it there.
  *
- * The map needs OpenGL 3.3, and makes a context of its own. That is still current when mtCreate, mtInit or mtUpdate
- * returns, so a host that draws with OpenGL too makes its own current again.
+ * The map needs OpenGL 3.3, and makes a context of its own. A host may draw with OpenGL in the same thread: each call
+ * leaves the context current that it found, be it of WGL, GLX or EGL. Where it found none, none is current on Linux
+ * afterwards; on Windows it may be the map's.
  *
  * Windows: the device context is the window's HDC, the window is its HWND. Its class has the style CS_OWNDC, but not
  * CS_DBLCLKS, with which the second of two quick presses would come as a double click, which the map ignores. A pixel
  * format that the window has already is used if it is double-buffered.
- * Linux: the device context is the X11 Display*, the window is the X11 Window, cast to a pointer.
+ * Linux: the device context is the X11 Display*, the window is the X11 Window, cast to a pointer. The display stays
+ * open until mtDestroy has returned.
  */
 #ifndef VENDRAMIX_H
 #define VENDRAMIX_H
@@ -47,7 +49,8 @@ void mtInit(mtLibrary* map);
 /* Draws one frame and shows it. The map moves as often as this is called. */
 void mtUpdate(mtLibrary* map);
 
-/* Tells which part of the window the map fills, in pixels from the window's upper left corner. */
+/* Tells which part of the window the map fills, in pixels from the window's upper left corner. Each frame paints the
+ * rest of the window black: a host that draws beside the map gives it a child window of its own. */
 void mtResize(mtLibrary* map, int32_t x, int32_t y, int32_t width, int32_t height);
 
 /* Hands on a mouse message as the window got it; others are ignored. Where the system has no such messages, the host
@@ -66,9 +69,10 @@ void mtHandleWndMsg(mtLibrary* map, uint32_t message, uint64_t wParam, int64_t l
 /* Ends the drawing and frees the handle. The window stays. */
 void mtDestroy(mtLibrary* map);
 
-/* The functions below need no map and may be called at any time. */
+/* The functions below take no map and may be called at any time. */
 
-/* Writes a line of the host's into the map's log. The text is UTF-16 and ends with a zero. */
+/* Writes a line of the host's into the map's log, which begins with mtCreate and ends with mtDestroy: at other times
+ * the line is lost. The text is UTF-16 and ends with a zero. */
 void mtLogMessage(const char16_t* text);
 
 /* The version of this interface. */

@@ -114,7 +114,7 @@ local function palette()
         road       = T(0xA6978B, 0x5E5852),
         lane       = T(0xB0A79E, 0x504E4B),
         runway     = T(0x868A90, 0x4E545C),
-        marking    = T(0xE8E8E4, 0x8C9096),
+        marking    = T(0xE8E8E4, 0xD0D4D8), -- a textured line has its colour twice, and is darker
         railway    = T(0x44464A, 0x94969A),
         frontier   = T(0x8E7F94, 0x7C7486, 0xE8E0C0),
         province   = T(0x809A90A0, 0x60504F58, 0xB0E8E0C0),
@@ -125,7 +125,7 @@ local function palette()
         region     = T(0x756A7C, 0xA098AA, 0xE8E0C0),
         summit     = T(0x66523C, 0xB5A48C, 0xF0DEC0),
         halo       = T(0x50F4F4EE, 0x4024272C, 0x50101418), -- behind the names on the ground
-        mora       = T(0x4A6C94, 0x7C94B0, 0xB8D4F4),
+        mora       = T(0x4A6C94, 0xC0D6F0, 0xB8D4F4),
 
         aerodrome  = T(0x14287A, 0x7C98E0),
         airfield   = T(0x7A1F6B, 0xB478AC),
@@ -180,7 +180,7 @@ local function labelAlign(align)
 end
 
 -- Tabs with a text, or small icons, along the edge of an area.
-local function aspc_outline_text(text) return {text = text, file = bold, size = 15} end
+local function aspc_outline_text(text, color) return {text = text, file = bold, size = 15, color = color} end
 local function aspc_outline_icon(name) return {file = I(name), width = 16} end
 
 local styles = {}
@@ -296,8 +296,18 @@ local function lines()
 end
 
 local function places()
-    -- A hidden place is a name without a dot. From afar it ends at its position, so that the data can set it beside
-    -- an airport; from near it lies on its built-up area.
+    -- A hidden place is a name without a dot. It lies on its built-up area, and from afar ends there, unless the data
+    -- sets it to one side of a dot: there it stays on the screen, however the map is turned.
+    local function beside(side, align, offset)
+        return {filtmap = {side = side}, label = {align = align, offset = offset}}
+    end
+    local name = {
+        filtmap = {hidden = true},
+        {filtmap = {side = 0}, {maxlod = 6, label = {align = "R"}}, {minlod = 7}},
+        beside(1, "R", {-6, 0}), beside(2, "R", {-2, 10}), beside(3, "R", {-2, -9}),
+        beside(4, "R", {-12, 0}), beside(5, "R", {-9, 10}), beside(6, "R", {-9, -9}),
+        beside(7, "", {0, -11}),
+    }
     local function settlement(population, minlod, icon, width, size, color)
         return {
             range = {population = population}, minlod = minlod, color = color, label = {size = size},
@@ -306,7 +316,7 @@ local function places()
                 filtmap = {hidden = false}, file = I(icon), width = width,
                 label = {align = "B", offset = {0, width / 2 + 4}}, -- the town's aerodrome has its name below
             },
-            {filtmap = {hidden = true}, {maxlod = 6, label = {align = "R"}}, {minlod = 7}},
+            name,
         }
     end
     local function area(types, minlod, maxlod, size)
@@ -448,12 +458,17 @@ local function waypoints(isLightVE)
 end
 
 local function airspaces()
+    -- At night the dark colours would vanish on the ground. A textured line has its colour twice, and is darker.
+    local black, green = T(c.Black, 0xB4B8BC), T(c.Green, 0x30A030)
+    local blue, pale = T(c.Blue, 0x4C78FF), T(c.Blue, 0x8CB0FF)
+    local tabs = {[black] = T(nil, 0x74787C), [pale] = blue} -- darker than their lines, since the texts are white
+
     -- The bands of airspaces with one mask, 1 to 7, don't paint over each other.
     local function airspaceDef(outlined, type, layer, color, label, mask, texture)
         return {
             filtmap = {type = type}, order = O(layer), color = color, misc = {typemask = mask},
             {
-                minlod = 5, width = 3, file = texture, label = label and aspc_outline_text(label),
+                minlod = 5, width = 3, file = texture, label = label and aspc_outline_text(label, tabs[color]),
                 right = outlined and {width = 8, color = color + 0xA0000000, file = null},
             },
             {maxlod = 4, width = 2},
@@ -462,26 +477,26 @@ local function airspaces()
     styles.Aero_Airspace = {
         minlod = 4,
         --          band   type                        layer    colour    label     mask
-        airspaceDef(true,  "TSA",                      "asTSA", c.Black,  "TSA",    1),
+        airspaceDef(true,  "TSA",                      "asTSA", black,    "TSA",    1),
         airspaceDef(true,  "A",                        "asA",   c.Red,    "A",      2),
         airspaceDef(true,  "B",                        "asB",   c.Red,    "B",      2),
         airspaceDef(true,  "Danger",                   "asDGR", c.Red,    "DGR",    2),
         airspaceDef(true,  "Restricted",               "asR",   c.Red,    "R",      2),
         airspaceDef(true,  "Prohibited",               "asP",   c.Red,    "P",      2),
         airspaceDef(true,  "MATZ",                     "asM",   c.Red,    "MIL",    2),
-        airspaceDef(true,  "C",                        "asC",   c.Blue,   "C",      3),
-        airspaceDef(true,  "D",                        "asD",   c.Blue,   "D",      3),
-        airspaceDef(true,  "Recreational",             "asREC", c.Blue,   "Rec",    3),
-        airspaceDef(false, "E",                        "asE",   c.Blue,   "E",      3),
-        airspaceDef(false, "F",                        "asF",   c.Blue,   "F",      3),
+        airspaceDef(true,  "C",                        "asC",   blue,     "C",      3),
+        airspaceDef(true,  "D",                        "asD",   blue,     "D",      3),
+        airspaceDef(true,  "Recreational",             "asREC", blue,     "Rec",    3),
+        airspaceDef(false, "E",                        "asE",   blue,     "E",      3),
+        airspaceDef(false, "F",                        "asF",   blue,     "F",      3),
         airspaceDef(true,  "G",                        "asG",   c.Orange, "G",      4),
         airspaceDef(false, "TMZ",                      "asTMZ", c.Orange, "TMZ",    4),
         airspaceDef(false, "FIR",                      "asFIR", c.Yellow, nil,      5),
         airspaceDef(false, "FlightInformationService", "asFIS", c.Yellow, nil,      5),
         airspaceDef(true,  "TRA",                      "asTRA", c.Violet, "TRA",    6),
-        airspaceDef(true,  "Nature_Reserve",           "asNR",  c.Green,  "Nature", 7),
-        airspaceDef(true,  "GliderProhibited",         "asTSA", c.Black,  "Cust",   1),
-        airspaceDef(true,  "CTR",                      "asCTR", c.Blue,   "CTR",    3, I"dashed_line"),
+        airspaceDef(true,  "Nature_Reserve",           "asNR",  green,    "Nature", 7),
+        airspaceDef(true,  "GliderProhibited",         "asTSA", black,    "Cust",   1),
+        airspaceDef(true,  "CTR",                      "asCTR", pale,     "CTR",    3, I"dashed_line"),
     }
 end
 

@@ -18,5 +18,5 @@ while read -r room used; do
     for other in $included; do
         [[ ${reachable[$room]} == *" $other "* ]] || fault "$room includes from $other, which CMakeLists.txt doesn't say"
     done
-done < <(sed -nE 's/^add_layer\((\w+) USES ([^)]*)\)/\1 \2/p' CMakeLists.txt | sed -E 's/ deps::\w+//g')
+done < <(sed -nE 's/^add_room\((\w+) USES ([^)]*)\)/\1 \2/p' CMakeLists.txt | sed -E 's/ deps::\w+//g')
 [ ${#reachable[@]} -gt 10 ] && [ $faults = 0 ]

@@ -3,7 +3,9 @@
 extern "C" {
 const char* __asan_default_options();
 const char* __tsan_default_options();
-const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+// The search for leaks guesses where libraries that were loaded later keep their thread's data, and now and then looks
+// where nothing is.
+const char* __asan_default_options() { return "allocator_may_return_null=1:intercept_tls_get_addr=0"; }
 const char* __tsan_default_options() { return "allocator_may_return_null=1"; }
 
 // The software renderer keeps memory until the process ends. Its threads share some without locks, and destroy a lock
@@ -20,7 +22,7 @@ const char* __tsan_default_suppressions() {
            "mutex:swrast_dri.so\n"
            "mutex:libX11.so\n"
            // The shared queue joins the thread of a download when the next one starts.
-           "thread:BaseCurlHttpRequest::startDownload\n"
+           "thread:BaseCurlDownload::startDownload\n"
            // Opening a file locks a database that no other thread knows yet.
            "deadlock:SQLWrapper::openFile\n";
 }

@@ -47,6 +47,7 @@ fetch() {
 }
 for source in "${sources[@]}"; do
     name=${source%%=*} original=${source#*=}
+    echo "    fetches $name"
     original=${original%-*}-
     newest=$name=$(apt-cache "${apt_options[@]}" showsrc --only-source "$name" |
         awk -v start="$original" '$1 == "Version:" && index($2, start) == 1 { print $2 }' | sort -V | tail -1)
@@ -61,5 +62,7 @@ done
 export VENDRAMIX_WINDOWS_DEPENDENCIES=$work/built
 cmake -S "$here/dependencies" -B "$work/build" -G Ninja -DCMAKE_TOOLCHAIN_FILE="$here/toolchain.cmake" \
     -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$work/built" -DSOURCES="$work/sources" >/dev/null
-cmake --build "$work/build" >"$work/log" || { cat "$work/log" && exit 1; }
+cmake --build "$work/build" | tee "$work/log" |
+    sed -un "s/.* Linking .*lib\(.*\)\.a$/    has built \1/p; s/.* Completed '\(.*\)'$/    has built \1/p" ||
+    { cat "$work/log" && exit 1; }
 mv "$work/built" "$target"

@@ -36,7 +36,7 @@ public:
     /// How many requests have met it.
     int countOf(Fault fault) const;
 
-    /// From now on.
+    /// Records the requests that come from now on.
     void recordRequests();
     std::vector<HttpServer::Request> requests(const std::string& prefix) const;
 

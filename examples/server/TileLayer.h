@@ -28,6 +28,6 @@ struct TileLayer {
     std::string name, tag;
     std::vector<MetadataRow> metadata;
     std::set<uint32_t> ids;
-    /// Of one of the ids; no bytes for an empty tile.
+    /// The content of the tile with that id; no bytes for an empty tile.
     std::function<std::string(uint32_t id)> bytesOf;
 };

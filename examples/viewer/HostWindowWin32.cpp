@@ -7,6 +7,7 @@ namespace {
 class Win32Window final : public HostWindow {
 public:
     Win32Window(const std::string& title, int width, int height) {
+        SetProcessDPIAware();  // else the system stretches the picture, and tells the map of a scale of 1
         WNDCLASSA description{};
         description.style = CS_OWNDC;
         description.lpfnWndProc = procedure;

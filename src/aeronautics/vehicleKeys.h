@@ -18,15 +18,15 @@ inline constexpr BaseString* pitch = "api_deg"_S;
 inline constexpr BaseString* roll = "aro_deg"_S;
 inline constexpr BaseString* heading = "ahe_deg"_S;
 inline constexpr BaseString* pressureAltitude = "pal_hpa"_S;
-/// For the QNH.
+/// Corrected for the QNH.
 inline constexpr BaseString* correctedPressureAltitude = "pca_hpa"_S;
 inline constexpr BaseString* airspeed = "psp_mps"_S;
 /// By pressure.
 inline constexpr BaseString* airVerticalSpeed = "pvs_mps"_S;
 
-// In messages alone
+// Only in messages
 
-/// What instruments show, and so without jumps, as the next two.
+/// Smoothed, as instruments show it; so are the next two.
 inline constexpr BaseString* smoothAltitude = "alt_m"_S;
 inline constexpr BaseString* smoothCourse = "crs_deg"_S;
 inline constexpr BaseString* smoothSpeed = "spd_mps"_S;

@@ -50,7 +50,7 @@ public:
     bool setupView(const CKVView2D::Settings& settings);
     const CKVView2D& view() const { return view_; }
 
-    /// Until the next one or `endDraw`; null for none.
+    /// The style holds until the next call or `endDraw`; null for none.
     void setStyle(CKVStyle2D* style);
     /// How the outlines that follow wind on the screen.
     void setPolygonOrientation(bool isCounterclockwise);

@@ -1,12 +1,13 @@
 #include "communication/BaseCurlDownloadQueue.h"
 
 #include "communication/BaseConnectivityManager.h"
+#include "communication/DownloadedFile.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/onMainThread.h"
-#include "core/threads/BaseAsyncLambda.h"
+#include "core/threads/BaseTimer.h"
 #include "core/values/BaseBuffer.h"
 
 namespace {
@@ -47,14 +48,14 @@ Queue* Queue::sharedDownloadQueue(BaseString* documentPath) {
 }
 
 BaseCurlDownloadQueue::BaseCurlDownloadQueue() {
-    request_->setDelegate(this);
+    download_->setDelegate(this);
     NotificationCenter::subscribe(this, "QUEUE_DOWNLOAD_NEXT"_S, [this](NotificationMessage&) { downloadNext(); });
     NotificationCenter::subscribe(this, notification::connectivityChanged, &Queue::connectivityChanged);
 }
 
 BaseCurlDownloadQueue::~BaseCurlDownloadQueue() {
-    request_->setDelegate(nullptr);
-    request_->cancelDownload();
+    download_->setDelegate(nullptr);
+    download_->cancelDownload();
 }
 
 // What is in the queue
@@ -149,12 +150,14 @@ void Queue::removeAllItems() {
 
 void Queue::startItem(RequestedItem* item) {
     if (!item || isPaused_ || !BaseConnectivityManager::sharedManager()->isDownloadAllowed()) return;
-    if (!request_->isIdle()) {
+    if (current_ || !download_->isIdle()) {
         item->state = RequestStateWaiting;
         return;
     }
-    request_->setLongestSilence(longestSilence);
-    request_->startDownload(item);
+    download_->longestSilence = longestSilence;
+    download_->startDownload(item);
+    current_ = item;
+    interruption_ = None;
 }
 
 void Queue::downloadNext() {
@@ -164,8 +167,8 @@ void Queue::downloadNext() {
 
 void Queue::setPaused(bool isPaused) {
     isPaused_ = isPaused;
-    if (isPaused) return request_->pauseDownload();
-    request_->resumeDownload();
+    if (isPaused) return download_->pauseDownload();
+    download_->resumeDownload();
     downloadNext();
 }
 
@@ -174,35 +177,42 @@ void Queue::stop(int32_t position, bool deletesFile) {
 }
 
 void Queue::stopItem(RequestedItem* item, bool deletesFile) {
-    if (interrupted_ == item) interrupted_ = nullptr;
-    if (BaseCurlHttpRequest* request = std::exchange(item->request, nullptr)) {
-        request->cancelDownload();
+    if (item == current_) {
+        interruption_ = std::max(interruption_, deletesFile ? WithDeletion : ByUser);
+        download_->cancelDownload(deletesFile);
     } else {
         item->state = RequestStateCancelled;
         requestStateChanged(item);
     }
-    if (!deletesFile || BaseCurlHttpRequest::deletePart(item->localPath)) return;
-    // The transfer may hold the file open for a moment.
-    runAsync([path = item->localPath] {
-        BaseThread::sleep(1);
-        BaseCurlHttpRequest::deletePart(path);
-    });
+    if (deletesFile) DownloadedFile::deletePart(item->localPath);
 }
 
 void Queue::connectivityChanged(NotificationMessage&) {
     const bool isAllowed = BaseConnectivityManager::sharedManager()->isDownloadAllowed();
-    for (RequestedItem* item : *items_) {
-        if (item->request) {  // how it ended is still to be told: perhaps all of the file is there
-            interrupted_ = item;
-            item->request->cancelDownload();
-        } else if (isAllowed && item->state != RequestStateFinished) {
-            item->state = RequestStateWaiting;
-        }
+    if (current_) {
+        interruption_ = std::max(interruption_, ByConnection);
+        download_->cancelDownload();
     }
+    for (RequestedItem* item : *items_)
+        if (isAllowed && item != current_ && item->state != RequestStateFinished) item->state = RequestStateWaiting;
+    pause_ = shortestPause;
     if (isAllowed) downloadNext();
 }
 
 // What the request reports
+
+namespace {
+
+/// The network may have a gap, or a captive portal in front of it. But a server that breaks off each time at the same
+/// place has failed for good.
+bool canSucceedLater(RequestedItem* item, RequestError error) {
+    if (error == RequestErrorConnection || error == RequestErrorRange) return true;
+    if (error != RequestErrorTransfer) return false;
+    const int64_t lengthBefore = std::exchange(item->partLength, BaseFile::fileSizeAtPath(item->localPath));
+    return item->partLength > lengthBefore;
+}
+
+}  // namespace
 
 void Queue::requestProgress(RequestedItem* item, int64_t bytesCompleted, int64_t bytesTotal) {
     item->bytesCompleted = bytesCompleted;
@@ -220,26 +230,39 @@ void Queue::requestStateChanged(RequestedItem* item) {
 }
 
 void Queue::requestFinished(RequestedItem* item, RequestError error) {
-    item->request = nullptr;
+    current_ = nullptr;
+    const bool isStopped = interruption_ == ByUser && error != RequestErrorNone;
+    if (isStopped || interruption_ == WithDeletion) error = RequestErrorAborted;
+    const bool isOutOfReach = canSucceedLater(item, error);
+    pause_ = isOutOfReach ? std::min(2 * pause_, longestPause) : shortestPause;
+
     if (error == RequestErrorNone) {
-        BaseDictionary* information = orEmpty(item->getInformation());
-        BaseObject* group = information->objectForKey("cloudGroup"_S);
-        const bool isPackage = information->containsKey("CORVANE_PACKAGE_ITEM_KEY"_S);
-        auto* data =
-            Dict("QUEUE_INDEX"_S, indexOf(item), "DOWNLOAD_ITEM_KEY"_S, item->localPath, "cloudGroup"_S, group);
-        BaseString* name = group       ? notification::cloudItemDownloaded
-                           : isPackage ? notification::packageFileDownloaded
-                                       : notification::downloadComplete;
-        NotificationCenter::notify(name, data);
-        if (group || isPackage) removeItem(item);
-    } else if (error == RequestErrorAborted) {
-        if (interrupted_ == item) item->state = RequestStateWaiting;
+        announceFile(item);
+    } else if (error == RequestErrorAborted || isOutOfReach) {
+        item->state = isOutOfReach || interruption_ == ByConnection ? RequestStateWaiting : RequestStateCancelled;
         requestStateChanged(item);
+        if (isOutOfReach) letOthersPass(item);
     } else {
         logError("An error occured with this request, continue ?");
         removeItem(item);
     }
-    if (interrupted_ == item) interrupted_ = nullptr;
-    constexpr double pause = 0.5;  // seconds
-    NotificationCenter::notifyAfterDelay("QUEUE_DOWNLOAD_NEXT"_S, nullptr, this, pause);
+    const auto goOn = [this] { NotificationCenter::notify("QUEUE_DOWNLOAD_NEXT"_S, nullptr, this); };
+    BaseTimer::startTimer(pause_, this, goOn, 0, BaseTimer::OneShot | BaseTimer::OnMainThread);
+}
+
+void Queue::letOthersPass(RequestedItem* item) {
+    const int32_t index = indexOf(item);
+    if (index >= 0) moveItem(static_cast<uint32_t>(index), items_->count());
+}
+
+void Queue::announceFile(RequestedItem* item) {
+    BaseDictionary* information = orEmpty(item->getInformation());
+    BaseObject* group = information->objectForKey("cloudGroup"_S);
+    const bool isPackage = information->containsKey("CORVANE_PACKAGE_ITEM_KEY"_S);
+    auto* data = Dict("QUEUE_INDEX"_S, indexOf(item), "DOWNLOAD_ITEM_KEY"_S, item->localPath, "cloudGroup"_S, group);
+    BaseString* name = group       ? notification::cloudItemDownloaded
+                       : isPackage ? notification::packageFileDownloaded
+                                   : notification::downloadComplete;
+    NotificationCenter::notify(name, data);
+    if (group || isPackage) removeItem(item);
 }

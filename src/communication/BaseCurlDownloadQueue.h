@@ -1,6 +1,6 @@
 #pragma once
 
-#include "communication/BaseCurlHttpRequest.h"
+#include "communication/BaseCurlDownload.h"
 #include "core/formats/BaseDocument.h"
 #include "core/text/BaseString.h"
 
@@ -11,13 +11,14 @@ inline constexpr BaseString* downloadStateChanged = "DOWNLOAD_STATE_DID_CHANGE"_
 inline constexpr BaseString* downloadProgressed = "DOWNLOAD_PROGRESS_DID_CHANGE"_S;
 /// A file is complete: "QUEUE_INDEX", "DOWNLOAD_ITEM_KEY" and, if it has one, its "cloudGroup".
 inline constexpr BaseString* downloadComplete = "DOWNLOAD_COMPLETE"_S;
-/// Instead of that for a file of a cloud group; without data when a whole group is up to date.
+/// Posted in place of `downloadComplete` for a file of a cloud group; without data when a whole group is up to date.
 inline constexpr BaseString* cloudItemDownloaded = "CLOUD_ITEM_DOWNLOADED"_S;
-/// Instead of that for a file of a content package.
+/// Posted in place of `downloadComplete` for a file of a content package.
 inline constexpr BaseString* packageFileDownloaded = "CORVANE_PACKAGE_FILE_DOWNLOADED"_S;
 }  // namespace notification
 
-/// Downloads files one after the other while the connection allows it, and remembers what is left to do.
+/// Downloads files one after the other while the connection allows it, and remembers what is left to do. A file whose
+/// server is out of reach goes behind the others, and is tried for as long as it takes; any other failure removes it.
 ///
 /// Changes are posted as `notification::downloadStateChanged`, `notification::downloadProgressed` and, for a file that
 /// is complete, `notification::downloadComplete`. Belongs to the main thread; any other may ask what is in it.
@@ -65,11 +66,15 @@ private:
     void downloadNext();
     void stopItem(RequestedItem* item, bool deletesFile);
     bool removeItem(RequestedItem* item);
+    void announceFile(RequestedItem* item);
+    void letOthersPass(RequestedItem* item);
     void connectivityChanged(NotificationMessage& message);
 
     const Retained<BaseTypedArray<RequestedItem>> items_ = makeRetained<BaseTypedArray<RequestedItem>>();
-    const Retained<BaseCurlHttpRequest> request_ = makeRetained<BaseCurlHttpRequest>();
-    /// Its transfer was ended for a change of the connection, not by the user: it is to go on.
-    Retained<RequestedItem> interrupted_;
+    const Retained<BaseCurlDownload> download_ = makeRetained<BaseCurlDownload>();
+    Retained<RequestedItem> current_;  ///< whose transfer runs, or has ended without our having heard how
+    enum Interruption { None, ByConnection, ByUser, WithDeletion } interruption_ = None;  ///< of the current one
     bool isPaused_ = false;
+    static constexpr double shortestPause = 0.5, longestPause = 15;
+    double pause_ = shortestPause;  ///< seconds to the next transfer; grows while no server is reached
 };

@@ -2,125 +2,34 @@
 
 #include <atomic>
 
-#include "communication/RequestedItem.h"
-#include "core/io/BaseFile.h"
-#include "core/notifications/NotificationMessage.h"
-#include "core/text/BaseString.h"
-#include "core/threads/BaseThread.h"
-#include "core/values/BaseMutableBuffer.h"
+#include "communication/HttpTransfer.h"
 
-namespace notification {
-/// On the main thread. The sender is the request.
-inline constexpr BaseString* transferStarted = "DOWNLOAD_STARTED_NOTIFICATION"_S;
-/// Likewise, however it ended.
-inline constexpr BaseString* transferFinished = "DOWNLOAD_FINISHED_NOTIFICATION"_S;
-}  // namespace notification
-
-/// Hears of a download on the main thread.
-class BaseCurlHttpRequestDelegate {
-public:
-    virtual void requestProgress(RequestedItem* item, int64_t bytesCompleted, int64_t bytesTotal) = 0;
-    virtual void requestStateChanged(RequestedItem* item) = 0;
-    virtual void requestFinished(RequestedItem* item, RequestError error) = 0;
-
-protected:
-    virtual ~BaseCurlHttpRequestDelegate() = default;
-};
-
-/// Transfers over HTTP and HTTPS, one at a time: on the caller's thread, or for the download queue on its own.
+/// Asks a web server over HTTP or HTTPS, and waits for the answer.
 ///
 /// A server that answers 502 or 504 is asked again, up to three times. While a transfer runs, a second one is refused.
-class BaseCurlHttpRequest final : public Object<"BaseCurlHttpRequest">, public BaseThread {
+class BaseCurlHttpRequest final : public Object<"BaseCurlHttpRequest"> {
 public:
-    ~BaseCurlHttpRequest() override;
-
     /// Seconds for a whole transfer; 0 for no limit.
-    void setTimeout(double seconds) { timeout_ = seconds; }
-    /// Seconds for which nothing may come before a transfer is given up; 0 for no limit. Set it before.
-    void setLongestSilence(int32_t seconds) { longestSilence_ = seconds; }
-    /// A transfer is given up once the test holds, which its thread asks at least every second. Set it before.
-    void abortWhen(std::function<bool()> test) { abortTest_ = std::move(test); }
+    void setTimeout(double seconds) { transfer_.timeout = seconds; }
+    /// Seconds for which nothing may come before a transfer is given up; 0 for no limit.
+    void setLongestSilence(int32_t seconds) { transfer_.longestSilence = seconds; }
+    /// A transfer is given up once the test holds, which is asked at least every second.
+    void abortWhen(std::function<bool()> test) { transfer_.abortTest = std::move(test); }
     /// Sent with every transfer of this object, by name.
-    BaseDictionary* headers() const { return headers_; }
+    BaseDictionary* headers() const { return transfer_.headers; }
 
     /// The body of the answer, or null when there is none with a status of 200 to 299, and for one above 64 MB.
     BaseMutableBuffer* sendGetRequest(BaseString* url);
     BaseMutableBuffer* postDataWithContentType(BaseString* url, BaseBuffer* body, BaseString* contentType);
-    /// Goes on where an earlier try ended, if the server still has that edition. True when the whole file is there,
-    /// with the checksum if one is given. A file with another checksum is deleted; what a broken transfer leaves stays
-    /// for the next try, beside it the name of its edition.
+    /// True when the whole file is there, with the checksum if one is given: see `HttpTransfer::download`.
     bool downloadToFile(BaseString* url, BaseString* path, BaseString* checksum = nullptr);
 
-    /// Deletes what a download has left. False when it is still there.
-    static bool deletePart(BaseString* path);
-
-    /// Of the answer to the latest transfer, once that has ended; 0 when none came.
-    int32_t httpStatus() const { return status_; }
-
-    /// Downloads on a thread of its own, and tells the delegate.
-    void startDownload(RequestedItem* item);
-    // Of a download on the own thread alone.
-    void pauseDownload() {
-        if (item_) changeState(RequestStateRunning, RequestStatePaused);
-    }
-    void resumeDownload() {
-        if (item_) changeState(RequestStatePaused, RequestStateRunning);
-    }
-    void cancelDownload();
-    void signalStop() override;
-
-    /// Also false while a cancelled download is still on its way to the end.
-    bool isIdle() const;
-    /// Null ends the reports. The delegate must outlive the request or take itself out.
-    void setDelegate(BaseCurlHttpRequestDelegate* delegate);
-
-    /// The certificates that servers are checked against, in place of the system's. For the whole process.
-    static void setCertificates(BaseString* path);
+    /// Of the answer to the latest transfer; 0 when none came.
+    int32_t httpStatus() const { return transfer_.status(); }
 
 private:
-    struct Callbacks;
-    /// What a transfer is about. The answer goes to the file, or else to the response buffer.
-    struct Job {
-        Retained<BaseString> url;
-        Retained<BaseBuffer> body;
-        Retained<BaseString> path;
-        Retained<BaseString> checksum;
-    };
+    class Turn;
 
-    void threadMethod() override;
-    /// False, with nothing changed, while another transfer runs.
-    bool begin();
-    /// Runs the job to its end, retries included. Only `begin` makes it possible.
-    RequestError run(const Job& job);
-    RequestError attempt(const Job& job);
-    RequestError attemptFile(const Job& job);
-    RequestError transferFile(const Job& job, int64_t offset);
-    RequestError transfer(const Job& job, int64_t offset);
-    RequestError openFile();
-    /// The next bytes of the answer. False when there is no room for them.
-    bool take(const char* bytes, size_t length);
-    bool isAborted() const { return state_ == RequestStateCancelled || (abortTest_ && abortTest_()); }
-    bool waitBeforeRetry(double seconds);
-
-    bool changeState(RequestState from, RequestState to);
-    void announceState(RequestState state);
-    void tellDelegate(BaseString* name, BaseDictionary* data);
-    void passToDelegate(NotificationMessage& message);
-
-    const Retained<BaseDictionary> headers_ = makeRetained<BaseDictionary>();
-    std::atomic<double> timeout_ = 0;
-    int32_t longestSilence_ = 0;
-    std::function<bool()> abortTest_;
-    std::atomic<RequestState> state_ = RequestStateIdle;
-    std::atomic<BaseCurlHttpRequestDelegate*> delegate_ = nullptr;
-    Retained<RequestedItem> item_;  ///< of a download on the own thread
-
-    // Of the transfer that runs.
-    Retained<BaseMutableBuffer> response_;
-    Retained<BaseString> path_;                ///< of the file that the answer goes to
-    Retained<BaseFile> file_;                  ///< open from the answer's first byte on
-    Retained<BaseString> edition_;             ///< of the part that is there; null if unknown
-    RequestError refusal_ = RequestErrorNone;  ///< why the file doesn't take the answer
-    std::atomic<int32_t> status_ = 0;          ///< of HTTP
-    int64_t offset_ = 0;                       ///< where the transfer began
+    HttpTransfer transfer_;
+    std::atomic<bool> isBusy_ = false;
 };

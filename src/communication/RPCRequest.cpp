@@ -1,6 +1,7 @@
 #include "communication/RPCRequest.h"
 
 #include "core/containers/describeItems.h"
+#include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/HandedOutReferences.h"
 #include "core/settings/ConfigurationManager.h"
@@ -16,9 +17,13 @@ std::string_view withoutLeadingBlanks(std::string_view text) {
     return text;
 }
 
-/// "Configuration {" with any blanks around the words.
+/// "Configuration {" with any blanks around the words. What follows isn't read.
 bool opens(std::string_view line, std::string_view name) {
-    return line.starts_with(name) && withoutLeadingBlanks(line.substr(name.size())).starts_with('{');
+    if (!line.starts_with(name)) return false;
+    const std::string_view rest = withoutLeadingBlanks(line.substr(name.size()));
+    if (!rest.starts_with('{')) return false;
+    if (!trimmed(rest.substr(1)).empty()) logWarning("\"%s {\" needs a line of its own: what follows is lost", name);
+    return true;
 }
 
 std::string quoted(std::string_view text) { return describe::textOf(str(text), describe::JSON); }

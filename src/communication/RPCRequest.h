@@ -11,6 +11,7 @@ struct RPCRequest {
     int64_t type = -1;
     std::string id;
     std::vector<std::string> fields;  ///< behind the type and the id
+    uint32_t line = 0;                ///< of the stream, from 1 on
 };
 
 /// Turns the lines of one stream into requests, in order.

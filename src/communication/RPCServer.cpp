@@ -14,6 +14,7 @@
 #include "core/text/numberText.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -48,11 +49,13 @@ BaseString* pathInStorage(std::string_view key, std::string_view relativePath, s
     return nullptr;
 }
 
-void logRefused(std::string_view line) {
-    logWarning("Remote calls end at a line that can't be understood: %s", line.substr(0, 200));
-}
-
 }  // namespace
+
+// Requests may hold passwords: the log has their place in the stream alone.
+
+void RPCServer::logRefused(uint32_t line) {
+    logWarning("The calls of %S end at line %u, which can't be understood", peer_.get(), line);
+}
 
 void RPCServer::threadMethod() {
     // Subscriptions may keep the server: the peer must see the end all the same.
@@ -61,7 +64,7 @@ void RPCServer::threadMethod() {
     RPCRequestReader reader;
     auto line = makeRetained<BaseMutableBuffer>();
     // Nobody but this thread holds the server: it ends with its stream.
-    while (checkCancellation() && stream_.readLine(line)) {
+    for (uint32_t number = 1; checkCancellation() && stream_.readLine(line); ++number) {
         BaseAutoreleaseInstance pool;
         RPCRequest request;
         const std::string_view text(reinterpret_cast<const char*>(line->bytes()), line->length());
@@ -69,13 +72,14 @@ void RPCServer::threadMethod() {
             case RPCRequestReader::Nothing:
                 continue;
             case RPCRequestReader::Malformed:
-                return logRefused(text);
+                return logRefused(number);
             case RPCRequestReader::Complete:
                 break;
         }
         const bool isKnown =
             request.type >= 0 && request.type < TypeCount && request.fields.size() + 2 == fieldCounts[request.type];
-        if (!isKnown) return logRefused(text);
+        if (!isKnown) return logRefused(number);
+        request.line = number;
         if (!handle(request)) return;
     }
 }
@@ -141,6 +145,9 @@ void RPCServer::startSender() {
 
 void RPCServer::close() {
     stream_.close();
+    BaseAutoreleaseInstance pool;
+    for (const Weak<BaseObject>& subscription : subscriptions_) HandedOutReferences::giveBack(subscription.get());
+    subscriptions_.clear();
     std::unique_lock lock(newsMutex_);
     news_.clear();
     const auto unneeded = std::exchange(sender_, nullptr);
@@ -169,8 +176,9 @@ void RPCServer::sendNews() {
 
 void RPCServer::call(const RPCRequest& request) {
     BaseString* result = BaseRPC::callRPC(str(request.fields[0]), str(request.fields[1]), str(request.fields[2]));
-    // Whoever drops a file of calls gets no replies.
-    if (result->view().starts_with("ERROR")) logWarning("%s(%s): %S", request.fields[1], request.fields[2], result);
+    // Whoever drops a file of calls gets no replies. The reason is in the log already.
+    if (result->view().starts_with("ERROR"))
+        logWarning("The call in line %u of %S has failed", request.line, peer_.get());
     reply(request.id, {result->view()});
 }
 
@@ -203,19 +211,16 @@ bool RPCServer::receiveFile(const RPCRequest& request) {
 
     std::string fault;
     BaseString* path = pathInStorage(request.fields[0], request.fields[1], fault);
-    BaseFile* file = path ? BaseFile::fileAtPath(path, BaseFile::OpenEmpty) : nullptr;
-    if (path && !file) fault = "Cannot open '" + std::string(path->view()) + "' for writing";
+    auto* file = path ? make<BaseFile>(path) : nullptr;
+    if (path && !file->beginAtomicWrite(false)) fault = "Cannot open '" + std::string(path->view()) + "' for writing";
     char chunk[chunkSize];
     for (int64_t left = length->value; left > 0;) {
         const std::size_t wanted = std::min<std::size_t>(chunkSize, static_cast<std::size_t>(left));
-        if (!stream_.readFully(chunk, wanted)) {
-            if (file) file->remove();
-            return false;
-        }
+        if (!stream_.readFully(chunk, wanted)) return false;
         if (fault.empty() && !file->writeIO(chunk, wanted)) fault = "Write error";
         left -= static_cast<int64_t>(wanted);
     }
-    if (fault.empty() && !file->flush()) fault = "Write error";
+    if (fault.empty() && !file->commitAtomicWrite()) fault = "Write error";
     fault.empty() ? reply(request.id, {"true"}) : reply(request.id, {"false", fault});
     return true;
 }
@@ -227,6 +232,7 @@ bool RPCServer::attachLog(const RPCRequest& request) {
     if (!levelAndFilter) return false;
     startSender();
     auto* sink = DebugManager::open<DebugManagerRPC>(request.id, this);
+    subscriptions_.emplace_back(sink);
     sink->setLogLevel(LogLevel::Error);
     reply(request.id, {referenceTo(sink)});
     if (!request.fields[1].empty()) sink->setLinePattern(str(request.fields[1]));
@@ -244,6 +250,7 @@ class Owner final : public Object<"Owner"> {};
 void RPCServer::subscribe(const RPCRequest& request) {
     startSender();
     auto* owner = make<Owner>();
+    subscriptions_.emplace_back(owner);
     NotificationCenter::subscribeLambda(
         owner, str(request.fields[0]), [self = Retained(this), id = request.id](NotificationMessage& message) {
             const std::string data = describe::textOf(message.data, describe::JSON | describe::Compact);
@@ -268,23 +275,30 @@ private:
         constexpr double timeBetweenLooks = 2;  // seconds
         for (; isRunning(); sleep(timeBetweenLooks)) {
             BaseAutoreleaseInstance pool;
-            for (BaseString* name : *make<BaseFile>(folder_)->contentsOfDirectory(true)) {
-                if (!name->view().ends_with(".voskeldebug")) continue;
-                BaseString* path = formatted("%S%P", folder_, name);
-                if (make<BaseFile>(path)->isRegularFile()) execute(path);
-            }
+            for (BaseString* name : *make<BaseFile>(folder_)->contentsOfDirectory(true))
+                if (name->view().ends_with(".voskeldebug")) execute(name);
         }
     }
 
-    static void execute(BaseString* path) {
-        if (BaseFile* file = BaseFile::fileAtPath(path, BaseFile::OpenForReading)) {
-            auto* server = make<RPCServer>(file);
-            server->startThread();
-            server->waitForState(BaseThread::Finished);
-            server->stopThread();
-            file->close();
-        }
-        BaseFile::deleteFile(path);
+    /// The file goes only when it is done, since its author may wait for that. Another one may have come in its place.
+    void execute(BaseString* name) {
+        // Other programs read the folder too, as does the executer of the map before while it is at work.
+        constexpr double longestRun = 600;  // seconds
+        const platform::FileLock turn(BaseFile::genericPathToOS(formatted("%S%P", folder_, ".lock"))->view(),
+                                      longestRun);
+        BaseString* path = formatted("%S%P", folder_, name);
+        if (!make<BaseFile>(path)->isRegularFile()) return;
+        const uint64_t edition = BaseFile::editionAtPath(path);
+        if (BaseBuffer* lines = BaseFile::contentsAtPath(path)) run(lines->immutableCopy(), name);
+        if (BaseFile::editionAtPath(path) == edition) BaseFile::deleteFile(path);
+    }
+
+    /// From a text that takes no replies.
+    static void run(BaseBuffer* lines, BaseString* name) {
+        auto* server = make<RPCServer>(lines, name);
+        server->startThread();
+        server->waitForState(BaseThread::Finished);
+        server->stopThread();
     }
 
     const Retained<BaseString> folder_;

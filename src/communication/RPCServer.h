@@ -4,18 +4,21 @@
 
 #include "communication/RPCRequest.h"
 #include "core/io/IOAbstract.h"
+#include "core/objects/WeakRefObject.h"
+#include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
 
 /// Serves one stream of request lines on a thread of its own: developers' tools call methods, change settings, watch
 /// notifications and the log, and copy files.
 ///
-/// A request is "type TAB id TAB field ...", a reply "id TAB field ...". A malformed line ends the run. What the run
-/// has subscribed to goes on until the peer releases it; its replies then fail quietly once the stream is closed.
+/// A request is "type TAB id TAB field ...", a reply "id TAB field ...". A malformed line ends the run. What the peer
+/// has subscribed to goes on until it releases that or leaves.
 class RPCServer final : public Object<"RPCServer">, public BaseThread {
 public:
-    /// The stream is a `SocketTCPServerConnection`, or a file of request lines.
+    /// The stream is a `SocketTCPServerConnection`, or a text of request lines. The log names the peer.
     template <class Stream>
-    explicit RPCServer(Stream* stream) : streamObject_(stream), stream_(*stream) {}
+    explicit RPCServer(Stream* stream, BaseString* peer = "a developer's tool"_S)
+        : streamObject_(stream), stream_(*stream), peer_(peer) {}
 
     using Fields = std::vector<std::string_view>;
 
@@ -47,11 +50,15 @@ private:
     void startSender();
     void close();
     void sendNews();
+    void logRefused(uint32_t line);
 
     const Retained<BaseObject> streamObject_;
     IOAbstract& stream_;
+    const Retained<BaseString> peer_;
     std::recursive_mutex writing_;  ///< held for a whole reply, and for a whole file
     std::mutex newsMutex_;
     std::string news_;         ///< lines that the peer has yet to get
     Retained<Sender> sender_;  ///< from the first subscription to the end of the stream
+    /// What the peer has subscribed to, and may have released since. Of the server's own thread.
+    std::vector<Weak<BaseObject>> subscriptions_;
 };

@@ -15,11 +15,11 @@ enum RequestState : int32_t {
 
 enum RequestError : int32_t {
     RequestErrorNone = 0,
-    RequestErrorConnection = 1,
+    RequestErrorConnection = 1,  ///< no server has answered
     RequestErrorAborted = 3,
-    RequestErrorRange = 4,     ///< the server won't go on where the file ends
+    RequestErrorRange = 4,     ///< the server won't go on where the file ends, nor is its answer the file
     RequestErrorChecksum = 5,  ///< the file isn't the one that was expected, and is deleted
-    RequestErrorNoOutput = 6,  ///< the file can't be opened
+    RequestErrorNoOutput = 6,  ///< the file can't be opened or takes no more
     RequestErrorTransfer = 7,
     RequestErrorHTTPStatus = 8,  ///< the server answered with something else than 200 to 299
 };

@@ -6,8 +6,6 @@
 #include "core/containers/BaseDictionary.h"
 #include "core/values/BaseBuffer.h"
 
-class BaseCurlHttpRequest;
-
 /// A file to download.
 class RequestedItem final : public Object<"RequestedItem"> {
 public:
@@ -26,5 +24,5 @@ public:
 
     std::atomic<RequestState> state = RequestStateIdle;
     std::atomic<int64_t> bytesTotal = 0, bytesCompleted = 0;
-    BaseCurlHttpRequest* request = nullptr;  ///< that downloads it now; the queue owns it
+    int64_t partLength = -1;  ///< in bytes, when a transfer last broke off; for the download queue
 };

@@ -27,7 +27,7 @@ public:
     explicit ServicesDetector(BaseString* serviceType) : serviceType_(serviceType) {}
     ~ServicesDetector() override { endBrowsing(); }
 
-    /// Anew where it has run before. False where the system can't discover services.
+    /// Starts over if it has run before. False where the system can't discover services.
     bool startDetection();
     /// The list stays readable.
     bool stopDetection();

@@ -37,6 +37,7 @@ uint16_t SocketTCPServerListener::port() const {
 }
 
 void SocketTCPServerListener::close() {
+    std::lock_guard onlyOne(closing_);
     signalStop();
     for (const platform::SocketHandle socket : sockets_) platform::shutDownSocket(socket);  // wakes the thread at once
     stopThread();

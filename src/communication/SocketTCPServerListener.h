@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <vector>
 
 #include "communication/SocketAbstract.h"
@@ -15,7 +16,7 @@ public:
 
     /// False when another program has the port.
     bool openIO();
-    /// Returns once the accepting thread has ended, which may take two seconds.
+    /// Returns once the accepting thread has ended, which may take two seconds. Several threads may call it at once.
     void close();
     /// The port that is listened on; the system chooses one for port 0.
     uint16_t port() const;
@@ -31,4 +32,5 @@ private:
     const Retained<BaseString> address_;  ///< null for the loopback addresses
     const uint16_t port_;
     std::vector<platform::SocketHandle> sockets_;
+    std::mutex closing_;
 };

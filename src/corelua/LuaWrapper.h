@@ -71,7 +71,8 @@ private:
     Items* readArray(int output, Convert convert);
     void enterNesting(int depth);
 
-    // Handles. The registry has each one's value under its address, and under ours a table that leads back.
+    // Handles. Lua's registry has the value of each handle under the handle's address and, under this wrapper's
+    // address, a table from values to their handles.
 
     LuaObject* luaObjectAt(int index);
     void forgetHandle(LuaObject* handle);

@@ -21,6 +21,6 @@ inline constexpr BaseString* latitude = "waypoint_latitude"_S;
 /// Feet.
 inline constexpr BaseString* elevation = "waypoint_elevation"_S;
 inline constexpr BaseString* elevationInMetres = "waypoint_elevation_meters"_S;
-/// The place in the order of the tiles.
+/// The Morton id of the position, by which the waypoints of a tile are found.
 inline constexpr BaseString* morton = "waypoint_morton"_S;
 }  // namespace waypointKey

@@ -28,8 +28,13 @@ void MouseTouches::Pinch::follow(Point mouse) {
     spread = std::clamp(Pinch().spread + (travel > 0 ? upwardGain * travel : travel), narrowest, widest);
 }
 
+MouseTouches::Rotation::Rotation(const platform::WindowFrame& view, double mouseX)
+    : centre{view.width / 2.0, view.height / 2.0},
+      radius(std::min(100.0, 0.9 * centre.y)),  // a finger that comes down beside the view belongs to nobody
+      originX(mouseX) {}
+
 MouseTouches::Fingers MouseTouches::Rotation::fingers() const {
-    constexpr double radius = 100, degreesPerPixel = 0.25;
+    constexpr double degreesPerPixel = 0.25;
     const double angle = travel * degreesPerPixel * degreesToRadians;
     const double x = -radius * std::sin(angle), y = radius * std::cos(angle);
     return {{centre.x + x, centre.y + y}, {centre.x - x, centre.y - y}};
@@ -63,7 +68,7 @@ void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoi
             return endPinch();
         case MiddleDown:
             endRotation();
-            if (!pinch_) press(rotation_.emplace(Rotation{{view.width / 2.0, view.height / 2.0}, point.x}).fingers());
+            if (!pinch_) press(rotation_.emplace(view, point.x).fingers());
             return;
         case MiddleUp:
             return endRotation();

@@ -48,9 +48,11 @@ private:
     };
     struct Rotation {
         Point centre;
-        double originX = 0;
+        double radius;
+        double originX;
         double travel = 0;  ///< pixels to the right
 
+        Rotation(const platform::WindowFrame& view, double mouseX);
         Fingers fingers() const;
     };
 

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 
+#include "aeronautics/routes/RouteManager.h"
 #include "communication/BaseConnectivityManager.h"
 #include "communication/RPCServer.h"
+#include "core/io/BaseFile.h"
 #include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
@@ -52,7 +55,11 @@ void startServices() {
     BaseString* root = str(platform::dataRoot());
     StoragePaths::setResourcesPath(str(platform::libraryPath()));
     StoragePaths::setRootDirectory(root);
-    BaseConnectivityManager::sharedManager()->setConnectivityState(true, true, true);
+    if (!make<BaseFile>(formatted("%S%P", root, "probe"))->beginAtomicWrite(false))
+        logError("The folder %S can't be written: no setting and no chart will outlast this run", root);
+    // Until the host says otherwise. What it has said holds for each map that follows.
+    static std::once_flag isFirst;
+    std::call_once(isFirst, [] { BaseConnectivityManager::sharedManager()->setConnectivityState(true, true, true); });
     BaseRPC::sharedInstance();
     RPCServer::enableAutomaticVoskelDebugExecuteFromDir(formatted("%S%P", root, "VoskelDebug"));
 }
@@ -76,6 +83,7 @@ mtLibrary* mtLibrary::create(const platform::NativeWindow& window) {
 }
 
 bool mtLibrary::createContext() {
+    const platform::DrawingScope scope(window);
     const int32_t format = findPixelFormat(window);
     auto* rendering = make<RenderingContext>();
     if (!format || !rendering->Create(window, format)) return false;
@@ -89,11 +97,12 @@ bool mtLibrary::createContext() {
 
 mtLibrary::~mtLibrary() {
     if (api) api->stopLoading();
+    RouteManager::saveForTheNextStart();
     // The shared instance outlives the map, but the process may end before its thread saves again.
     if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
     DiskWriter::finish();
     if (!context) return;
-    const platform::DrawingScope scope(window);
+    const platform::DrawingScope scope(window, context);
     platform::stopTouchMessages(window);
     OGLContext::clearCurrentContext();
     platform::deleteContext(window, context);
@@ -105,7 +114,8 @@ void mtLibrary::Init() {
     if (layerView) return logWarning("The map is initialised already");
     setMainThread();
     setRenderingThread();
-    const platform::DrawingScope scope(window);
+    const platform::DrawingScope scope(window, context);
+    const BaseAutoreleaseInstance pool;
     if (!OGLContext::getCurrentContext()) return;
     BaseFormatters::sharedInstance();
     constexpr double plainDotsPerInch = 96;
@@ -147,14 +157,22 @@ void mtLibrary::handleWindowMessage(uint32_t message, uint64_t wParam, int64_t l
 
 void mtLibrary::update() {
     if (!layerView) return logWarning("The map must be initialised before it is drawn");
-    const platform::DrawingScope scope(window);
-    const bool canDraw = !hasLostWindow && OGLContext::getCurrentContext();
+    const platform::DrawingScope scope(window, context);
+    const BaseAutoreleaseInstance pool;  // what a frame leaves behind may have names of OpenGL
     BaseEventLoop::sharedInstance()->drain();
-    if (!canDraw) return;
+    if (hasLostWindow) return;
+    const bool wasShown = std::exchange(isShown, showFrame());
+    if (isShown) return;
+    hasLostWindow = platform::isClosed(window);
+    if (hasLostWindow) return logError("The window of the map is gone: %S", platform::lastErrorDescription());
+    if (wasShown) logWarning("The map can't be shown at the moment: %S", platform::lastErrorDescription());
+}
+
+bool mtLibrary::showFrame() {
+    if (!OGLContext::getCurrentContext()) return false;
     BaseThread::getRenderingThread()->runQueuedFunctions();
     drawFrame();
-    hasLostWindow = !platform::swapBuffers(window);
-    if (hasLostWindow) logError("The window of the map is gone: %S", platform::lastErrorDescription());
+    return platform::swapBuffers(window);
 }
 
 void mtLibrary::drawFrame() {

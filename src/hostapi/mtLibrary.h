@@ -27,11 +27,14 @@ struct mtLibrary {
 private:
     explicit mtLibrary(const platform::NativeWindow& hostWindow);
     bool createContext();
+    /// False when the window, or OpenGL, refuses it.
+    bool showFrame();
     void drawFrame();
 
     const platform::NativeWindow window;
     platform::GLContext context = nullptr;
     bool hasLostWindow = false;  ///< nothing can be drawn any more
+    bool isShown = true;         ///< the last frame was
     platform::PixelFormatRequest windowFormat{.samples = 1};
     platform::WindowFrame frame{0, 0, 1, 1};  ///< where the view lies, from the window's upper left corner
     MultisampledTarget target;                ///< used unless the window itself is smooth and the view fills it

@@ -92,15 +92,15 @@ int32_t MapSettings::indexOfMap(BaseString* path) {
     return -1;
 }
 
-void MapSettings::setMapActive(uint32_t index, bool isActive, bool notifies, bool saves) {
+void MapSettings::setMapActive(uint32_t index, bool isActive, const AfterChange& after) {
     MapSourceAbstract* map = maps()->objectAtIndex(index);
     {
         const auto lock = MapChoices::lock();
         followOthersChoices();
         if (map) map->setActive(isActive);
-        if (saves) save();
+        if (after.saves) save();
     }
-    if (notifies) postListChanged(this);
+    if (after.notifies) postListChanged(this);
 }
 
 bool MapSettings::removeMapAtIndex(uint32_t index) {
@@ -155,7 +155,7 @@ void MapSettings::newMapAvailable(NotificationMessage& message) {
         return listed->isEqual(map) || static_cast<MapSourceAbstract*>(listed)->path()->isEqual(map->path());
     });
     maps_->insertObjectAtIndex(map, place);
-    setMapActive(place, true, true, true);
+    setMapActive(place, true, {.notifies = true, .saves = true});
 }
 
 // For remote clients
@@ -169,7 +169,8 @@ bool unloadMap(MapSettings* settings, BaseString* path) {
 
 void setMapActive(MapSettings* settings, BaseNumber* index, BaseNumber* isActive) {
     if (index && isActive)
-        settings->setMapActive(static_cast<uint32_t>(index->intValue()), isActive->boolValue(), true, true);
+        settings->setMapActive(static_cast<uint32_t>(index->intValue()), isActive->boolValue(),
+                               {.notifies = true, .saves = true});
 }
 
 using rpc::onMainThread;

@@ -28,8 +28,11 @@ public:
     /// -1 when no map has that path.
     int32_t indexOfMap(BaseString* path);
 
+    struct AfterChange {
+        bool notifies = false, saves = false;
+    };
     /// Saves and notifies as asked, even when there is no such map.
-    void setMapActive(uint32_t index, bool isActive, bool notifies, bool saves);
+    void setMapActive(uint32_t index, bool isActive, const AfterChange& after);
     /// From the list and the settings; the file stays.
     bool removeMapAtIndex(uint32_t index);
     void save();
@@ -41,7 +44,8 @@ private:
     /// The latest first.
     BaseTypedArray<MapSourceAbstract>* sourcesInMapsFolder();
     void arrangeAsStored();
-    /// For one who holds the lock of the choices until the change is saved.
+    /// Takes over what others have chosen since. The caller holds the lock of the choices until its own change is
+    /// saved.
     void followOthersChoices();
 
     Retained<BaseTypedArray<MapSourceAbstract>> maps_;  ///< null until it is read

@@ -51,36 +51,28 @@ WorldManagerAbstract::WorldManagerAbstract()
       vehicleFile_(makeRetained<LocationFile>("vehicleSave.json"_S)),
       homeFile_(makeRetained<LocationFile>("homeLocationSave.json"_S)) {
     postMode();
-    NotificationCenter::subscribeLambdaToNames(
-        this,
-        {notification::vehicleMoved, notification::panAndZoom, notification::panToWaypoint, notification::panToLocation,
-         notification::enteredBackground, notification::enteringForeground, notification::cloudEnvironmentChanged,
-         notification::positionAccuracyChanged},
-        nullptr, NotifyMainThread);
+    listen();
     WorldManagerAbstract::restoreState();
     restoreVehicleLocation();
 }
 
 WorldManagerAbstract::~WorldManagerAbstract() = default;
 
-void WorldManagerAbstract::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
-    BaseDictionary* data = orEmpty(castToBaseDictionary(info));
-    if (name->isEqual(notification::vehicleMoved))
-        vehicleUpdated(data);
-    else if (name->isEqual(notification::panAndZoom))
-        panAndZoom(data);
-    else if (name->isEqual(notification::panToWaypoint))
-        panTo(BaseGeoPoint::fromDictionaryKeys(data, waypointKey::longitude, waypointKey::latitude));
-    else if (name->isEqual(notification::panToLocation))
-        panTo(BaseGeoPoint::fromDictionary(data));
-    else if (name->isEqual(notification::enteredBackground))
-        saveStateAndVehicle();
-    else if (name->isEqual(notification::enteringForeground))
-        restoreState();
-    else if (name->isEqual(notification::positionAccuracyChanged))
-        gpsAccuracyChanged();
-    else if (name->isEqual(notification::cloudEnvironmentChanged))
-        significantChange();
+void WorldManagerAbstract::listen() {
+    const auto hear = [this](BaseString* name, std::function<void(BaseDictionary*)> handle) {
+        const auto handler = [handle = std::move(handle)](NotificationMessage& message) { handle(message.data); };
+        NotificationCenter::subscribe(this, name, handler, NotifyMainThread);
+    };
+    hear(notification::vehicleMoved, [this](BaseDictionary* values) { vehicleUpdated(values); });
+    hear(notification::panAndZoom, [this](BaseDictionary* request) { panAndZoom(request); });
+    hear(notification::panToWaypoint, [this](BaseDictionary* waypoint) {
+        panTo(BaseGeoPoint::fromDictionaryKeys(waypoint, waypointKey::longitude, waypointKey::latitude));
+    });
+    hear(notification::panToLocation, [this](BaseDictionary* point) { panTo(BaseGeoPoint::fromDictionary(point)); });
+    hear(notification::enteredBackground, [this](BaseDictionary*) { saveStateAndVehicle(); });
+    hear(notification::enteringForeground, [this](BaseDictionary*) { restoreState(); });
+    hear(notification::positionAccuracyChanged, [this](BaseDictionary*) { gpsAccuracyChanged(); });
+    hear(notification::cloudEnvironmentChanged, [this](BaseDictionary*) { significantChange(); });
 }
 
 // The projection

@@ -7,7 +7,7 @@
 namespace notification {
 /// The sender of the first three is the manager.
 inline constexpr BaseString* visibleAreaChanged = "ogl_world_manager_visual_area_changed"_S;
-/// Follows that, and comes while the map zooms too.
+/// Posted after `visibleAreaChanged`, and also while the map zooms.
 inline constexpr BaseString* worldMoved = "OGL_WORLD_MOVED_SIGNIFICANTLY"_S;
 inline constexpr BaseString* worldZoomed = "OGL_WORLD_ZOOMED_SIGNIFICANTLY"_S;
 /// The map stays where the user has moved it.
@@ -21,9 +21,9 @@ inline constexpr BaseString* courseUpModeEntered = "map_view_panned_mode_vehicle
 inline constexpr BaseString* panAndZoom = "ogl_wm_pan_and_zoom"_S;
 /// The host wants this point in the middle.
 inline constexpr BaseString* panToLocation = "map_view_pan_to_location"_S;
-/// The host is no longer seen.
+/// The host has gone into the background.
 inline constexpr BaseString* enteredBackground = "APP_DID_ENTER_BG"_S;
-/// It will be seen again.
+/// The host is coming back to the foreground.
 inline constexpr BaseString* enteringForeground = "APP_WILL_ENTER_FG"_S;
 /// The host has got or lost good positions.
 inline constexpr BaseString* positionAccuracyChanged = "GPS_AVAILABLE"_S;
@@ -84,8 +84,6 @@ public:
     virtual void restoreState();
     virtual void saveState();
 
-    void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
-
 protected:
     WorldManagerAbstract();
 
@@ -102,13 +100,13 @@ protected:
     virtual void relayPointPair(const Pixel&, const Pixel&) {}
     /// Keeps the view from following the vehicle to that point.
     virtual bool vetoFollowing(const BaseGeoPoint&) { return false; }
-    /// Whether the changes that the vehicle causes are told by the two below, in place of the plain ones.
+    /// Whether changes that the vehicle causes call the two functions below in place of the plain ones.
     virtual bool animatesVehicle() { return false; }
     virtual void centreChangedAnimated() {}
     virtual void rotationChangedAnimated() {}
 
 private:
-    /// What a change is measured against.
+    /// The state at the last significant change, with which later states are compared.
     struct Significant {
         BaseGeoPoint centre{0, 0};
         double rotation = 0, altitude = 0, speed = 0;
@@ -119,6 +117,7 @@ private:
     double anchorFraction() const { return lastVehicleMode_ == Mode::TrackUp ? 1.0 / 3 : 0.5; }
     Pixel anchor() const { return {viewportWidth / 2, anchorFraction() * viewportHeight}; }
 
+    void listen();
     void setScale(double scale);
     void zoomTo(double scale);
     /// True when the view follows the vehicle again.

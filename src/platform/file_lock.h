@@ -17,7 +17,7 @@ public:
 
 private:
     static intptr_t open(std::string_view path);
-    /// Takes the lock unless somebody else has it.
+    /// Tries to take the lock without waiting: true if somebody else has it.
     bool isTakenByOthers() const;
 
     const intptr_t file_;  ///< the system's number or handle

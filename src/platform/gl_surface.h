@@ -39,12 +39,16 @@ struct WindowPoint {
 /// An OpenGL context, to be used with a window of its pixel format.
 using GLContext = void*;
 
+/// What a window takes. On Linux it is all one step.
+enum class WindowStep { Registration, Creation, DeviceContext };
+
 /// A hidden top-level window on the same display as `neighbour`, or on the default one. The format is a number from
-/// one of the functions below, or 0. What fails gives an empty window; `lastErrorDescription` tells why.
+/// one of the functions below, or 0. What fails gives an empty window: `failed` is the step, and
+/// `lastErrorDescription` tells why.
 NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour = {},
-                          int32_t format = 0);
+                          int32_t format = 0, WindowStep* failed = nullptr);
 void destroyWindow(const NativeWindow& window);
-/// Whether the system or the user has closed the window.
+/// Whether the window or its display is gone, which is for good.
 bool isClosed(const NativeWindow& window);
 /// The size of the window's inside, at (0, 0); without width and height once the window is gone.
 WindowFrame insideOf(const NativeWindow& window);
@@ -73,21 +77,26 @@ void makeNoneCurrent();
 bool isCurrent(GLContext context);
 /// Also when it is current.
 void deleteContext(const NativeWindow& window, GLContext context);
-/// For all that is drawn on a window: while it lives, a window or display that goes away makes calls fail, where some
-/// systems would end the process.
+/// For all that is done with OpenGL in a call of the host. While it lives, a window or display that goes away makes
+/// calls fail, where some systems would end the process.
+///
+/// The host may draw with OpenGL too. Its context is not current meanwhile, whatever fails here, and is again at the
+/// end. Where there was none, none stays on Linux, whose threads can't have contexts of two kinds; on Windows the last
+/// one does.
 class DrawingScope {
 public:
-    explicit DrawingScope(const NativeWindow& window);
+    /// Makes `context` current, which is ours, or none if it is null or that fails.
+    explicit DrawingScope(const NativeWindow& window, GLContext context = nullptr);
     ~DrawingScope();
     DrawingScope(const DrawingScope&) = delete;
     DrawingScope& operator=(const DrawingScope&) = delete;
 
 private:
-    struct Guard;
-    std::unique_ptr<Guard> guard_;
+    struct Host;
+    std::unique_ptr<Host> host_;
 };
 
-/// False when the window or its display is gone: nothing can be drawn on it any more.
+/// Also false for a single frame that the system refuses: `isClosed` tells whether the window is gone.
 bool swapBuffers(const NativeWindow& window);
 /// 0 doesn't wait for the screen.
 void setSwapInterval(const NativeWindow& window, int32_t interval);

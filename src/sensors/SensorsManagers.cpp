@@ -1,6 +1,7 @@
 #include "sensors/SensorsManagers.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "core/values/hasElapsed.h"
 #include "sensors/vehicle/Vehicle.h"
@@ -31,11 +32,6 @@ Rhythm rhythmOf(SensorGroup group) {
 
 }  // namespace
 
-SensorsManagerHardwareDevices::SensorsManagerHardwareDevices(SensorAdapters all)
-    : Object(std::move(all)), newcomer_(makeRetained<Vehicle>()) {}
-
-SensorsManagerHardwareDevices::~SensorsManagerHardwareDevices() = default;
-
 void SensorsManagerHardwareDevices::update(Vehicle* vehicle, double now) {
     for (const SensorGroup group : allSensorGroups) {
         Supply& supply = supplyOf(group);
@@ -50,17 +46,16 @@ void SensorsManagerHardwareDevices::update(Vehicle* vehicle, double now) {
 void SensorsManagerHardwareDevices::poll(SensorGroup group, Vehicle* vehicle, double now) {
     Supply& supply = supplyOf(group);
     SensorAdapter* const previous = std::exchange(supply.adapter, nullptr);
-    newcomer_->setMagneticDeclinationManager(vehicle->getMagneticDeclinationManager());
     for (const auto& adapter : adapters) {
-        const bool isNew = adapter != previous;
-        if (isNew) newcomer_->clearGroup(group);
-        Vehicle* target = isNew ? newcomer_.get() : vehicle;
-        if (!adapter->writePendingGroup(group, target)) continue;
-        if (group == SensorGroup::Location && !target->getLocationWithAccuracy().isValid()) {
+        std::optional<VehicleDraft> draft;
+        if (adapter != previous) draft.emplace(vehicle);
+        if (!adapter->writePendingGroup(group, vehicle)) continue;
+        const BaseGeoPoint location = draft ? draft->location() : vehicle->getLocationWithAccuracy();
+        if (group == SensorGroup::Location && !location.isValid()) {
             if (!supply.adapter) supply = {adapter, now};  // unless another knows the position
             continue;
         }
-        if (isNew) vehicle->replaceGroup(group, newcomer_);
+        if (draft) draft->takeEffect(group);
         supply = {adapter, now};
         return;
     }

@@ -8,8 +8,7 @@
 /// is none for some seconds. The position comes from the first that knows it.
 class SensorsManagerHardwareDevices final : public Object<"SensorsManagerHardwareDevices", SensorsManagerAbstract> {
 public:
-    explicit SensorsManagerHardwareDevices(SensorAdapters adapters);
-    ~SensorsManagerHardwareDevices() override;
+    explicit SensorsManagerHardwareDevices(SensorAdapters adapters) : Object(std::move(adapters)) {}
     BaseDictionary* getSources() override;
 
 private:
@@ -23,8 +22,6 @@ private:
     Supply& supplyOf(SensorGroup group) { return supplies_[static_cast<std::size_t>(group)]; }
 
     std::array<Supply, std::size(allSensorGroups)> supplies_;
-    /// Takes what an adapter writes that doesn't serve yet.
-    const Retained<Vehicle> newcomer_;
 };
 
 /// For a simulator: all connected adapters write. Stops when the last one has gone off.

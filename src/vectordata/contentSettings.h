@@ -3,9 +3,10 @@
 #include "core/text/BaseString.h"
 
 namespace setting {
-/// A bit for each type, and bit 29 for all that lies below the altitude. Beyond 31 bits: read as 64 bits.
+/// A bit for each type, and bit 29 for all that lies below the altitude. Read it as 64 bits: the value needs more than
+/// 31.
 inline constexpr BaseString* shownAirspaceTypes = "zonesFilteredMask"_S;
-/// Feet; -1 stands for any altitude, and others below 1 for that of the aircraft.
+/// Feet; -1 stands for any altitude, any other value below 1 for the aircraft's own altitude.
 inline constexpr BaseString* airspacesUpTo = "zonesAlt"_S;
 inline constexpr BaseString* builtInWaypointsShown = "kShowBuiltinWpts"_S;
 /// Seconds from "notamsOnMap_fromTime" on.

@@ -45,7 +45,7 @@ void VMMAPI::releaseInstance() {
 }
 
 VMMAPI::VMMAPI(OGLLayerView* rootView) : rootView_(rootView), scene_(rootView->mapLayer()->scene) {
-    followStyle();  // before the loader starts, which loads the style
+    followStyle();  // before the style is loaded
     auto* debugFeatures =
         make<VectorMovingMapDebugFeatures>(rootView->mapLayer(), this, rootView->debugLayer()->debugButtons());
     controller_ = makeRetained<VectorMovingMapController>(rootView->mapLayer(), this, debugFeatures);

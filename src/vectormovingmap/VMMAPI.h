@@ -34,7 +34,7 @@ public:
     VectorMovingMapController* getController() const { return controller_; }
     VMMCamera* getCamera() const;
     VMMScriptedCamera* getScriptedCamera() const;
-    /// Null once it is gone.
+    /// Null once the view is deleted.
     OGLLayerView* getRootView() const;
     /// For lines of the caller's own; null above 10000.
     VMMDraw* getUserLayer(uint32_t number);

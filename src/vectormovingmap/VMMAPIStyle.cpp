@@ -55,7 +55,9 @@ void applyTerrainAwareness(BaseDictionary* values) {
     VEScene::setTerrainAwarenessColors({color(0), color(1), color(2)}, tolerance);
 }
 
-void applyElevationChart(Style* sky) {
+void applyElevationChart() {
+    Style* sky = VectorEngineLuaStyle::sharedInstance()->getStyle("ElevationChart"_S, "Sky"_S);
+    if (!sky) return;
     const auto color = [=](BaseString* key) {
         constexpr int64_t transparent = 0xFF000000;
         return BaseColor::colorWithRGBValue(static_cast<uint32_t>(sky->dictionary()->longLongForKey(key, transparent)));
@@ -65,6 +67,38 @@ void applyElevationChart(Style* sky) {
     NotificationCenter::notify(notification::elevationChartStyleChanged);
 }
 
+/// What the sections are applied to.
+struct Map {
+    VMMCamera* camera;
+    OGLLayerView* rootView;  ///< null once it is gone
+    VEScene* scene;
+};
+
+/// A section of the sheet about the map as a whole, and what its first style changes.
+struct Section {
+    BaseString* name;
+    void (*apply)(Style* style, const Map& map);
+};
+
+const Section sections[] = {
+    {"Camera"_S, [](Style* style, const Map& map) { applyInertia(style, map.camera); }},
+    {"UniverseBackground"_S,
+     [](Style* style, const Map& map) {
+         if (map.rootView) map.rootView->clearColor = BaseColor::colorWithRGBValue(style->packedColor());
+     }},
+    {"EarthBackground"_S, [](Style*, const Map&) {}},  // the scene's content asks for it
+    {"Raycaster"_S,
+     [](Style* style, const Map&) {
+         VEScene::setMinimumHitSize(static_cast<float>(style->misc()->doubleForKey("pointsTolerance"_S, 32) *
+                                                       BaseScreen::sharedInstance()->getScale()));
+     }},
+    {"TerrainShader"_S, [](Style* style, const Map&) { applyTerrainShading(style->misc()); }},
+    {"TerrainAwareness"_S, [](Style* style, const Map&) { applyTerrainAwareness(style->misc()); }},
+    {"ElevationChart"_S, [](Style*, const Map&) { applyElevationChart(); }},
+    {"StyledLinesAnim"_S,
+     [](Style* style, const Map& map) { map.scene->animationSpeed = floatForKey(style->misc(), "freq"_S, 1); }},
+};
+
 }  // namespace
 
 void VMMAPI::followStyle() {
@@ -73,24 +107,13 @@ void VMMAPI::followStyle() {
     const auto makeSections = [](NotificationMessage& message) {
         auto* sheet = message.sender<VectorEngineLuaStyle>();  // the shared instance may still be in the making
         if (!sheet) return;
-        for (BaseString* section : {"Camera"_S, "UniverseBackground"_S, "EarthBackground"_S, "Raycaster"_S,
-                                    "TerrainShader"_S, "TerrainAwareness"_S, "ElevationChart"_S, "StyledLinesAnim"_S})
-            sheet->stylesForClass(section);
+        for (const Section& section : sections) sheet->stylesForClass(section.name);
     };
     NotificationCenter::subscribeLambda(this, notification::mapStyleReloaded, makeSections, NotifySync);
 }
 
 void VMMAPI::applyStyle() {
-    auto* sheet = VectorEngineLuaStyle::sharedInstance();
-    if (Style* style = sheet->firstStyle("Camera"_S)) applyInertia(style, getCamera());
-    if (Style* style = sheet->firstStyle("UniverseBackground"_S); style && getRootView())
-        getRootView()->clearColor = BaseColor::colorWithRGBValue(style->packedColor());
-    if (Style* style = sheet->firstStyle("Raycaster"_S))
-        scene_->setMinimumHitSize(static_cast<float>(style->misc()->doubleForKey("pointsTolerance"_S, 32) *
-                                                     BaseScreen::sharedInstance()->getScale()));
-    if (Style* style = sheet->firstStyle("TerrainShader"_S)) applyTerrainShading(style->misc());
-    if (Style* style = sheet->firstStyle("TerrainAwareness"_S)) applyTerrainAwareness(style->misc());
-    if (Style* style = sheet->getStyle("ElevationChart"_S, "Sky"_S)) applyElevationChart(style);
-    if (Style* style = sheet->firstStyle("StyledLinesAnim"_S))
-        scene_->animationSpeed = floatForKey(style->misc(), "freq"_S, 1);
+    const Map map{getCamera(), getRootView(), scene_};
+    for (const Section& section : sections)
+        if (Style* style = VectorEngineLuaStyle::sharedInstance()->firstStyle(section.name)) section.apply(style, map);
 }

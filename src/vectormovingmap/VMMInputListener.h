@@ -57,8 +57,8 @@ public:
     virtual void frameUpdated() {}
     virtual void cameraMoved() {}
 
-    /// Whether there is no hit and that will do, or there is one with an id on the wanted layer, or one whose name
-    /// contains the filter.
+    /// Whether the listener is offered a gesture that begins on these hits. Without hits, `acceptsEventsWithoutHits`
+    /// decides; else one of them must have an id and lie on the wanted layer, or have a name that contains the filter.
     bool acceptsHits(Hits* hits);
 
 protected:

@@ -12,7 +12,7 @@ class VectorMovingMapComponent : public VectorEngineComponent {
 protected:
     VectorMovingMapComponent(Host* mapLayer, VMMAPI* api);
 
-    /// Null once it is gone.
+    /// Null once the API object is deleted.
     VMMAPI* apiObject() const;
 
 private:

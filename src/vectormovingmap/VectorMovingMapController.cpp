@@ -40,7 +40,6 @@ VectorMovingMapController::VectorMovingMapController(Host* mapLayer, VMMAPI* api
       scriptedCamera_(makeRetained<VMMScriptedCamera>(camera_.get(), this)),
       debugFeatures_(debugFeatures),
       content_(std::make_unique<SceneContent>(scene.get())) {
-    content_->styleReloaded();
     // Later sheets wait for the first result that is drawn by them, so that nothing changes before.
     NotificationCenter::subscribeLambda(
         this, notification::mapStyleReloaded,
@@ -69,6 +68,9 @@ void VectorMovingMapController::setupDataLoader() {
     if (loader_) loader_->stop();
     loader_ = makeRetained<VectorMovingMapDataBackgroundLoader>(camera_.get(), workerCount);
     addInputListener(loader_->debugListener());
+    // The settings may have changed while there was no map, and the first frame shows the ground already.
+    VectorEngineLuaStyle::sharedInstance()->loadStyle();
+    applyStyle();
 }
 
 VMMDraw* VectorMovingMapController::getUserLayer(uint32_t number) {

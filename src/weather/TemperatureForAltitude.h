@@ -12,7 +12,8 @@ public:
     /// atmosphere when both are null.
     static double temperatureAtAltitude(TemperatureForAltitude* lower, TemperatureForAltitude* upper, double altitude);
 
-    double getAltitude() const { return altitude_; }  ///< metres
+    double getAltitude() const { return altitude_; }        ///< metres
+    double getTemperature() const { return temperature_; }  ///< kelvin
 
     bool isEqualTyped(BaseObject* other) override;
     BaseObject* copy(CopyMode) override { return make<TemperatureForAltitude>(altitude_, temperature_); }
@@ -21,5 +22,5 @@ private:
     bool _loadFromDictionaryInternal(BaseDictionary* dictionary) override;
     BaseDictionary* _saveToDictionaryInternal() override;
 
-    double altitude_ = 0, temperature_ = 288.15;  ///< metres, kelvin
+    double altitude_ = 0, temperature_ = 288.15;
 };

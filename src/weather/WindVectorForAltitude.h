@@ -9,7 +9,8 @@ public:
     WindVectorForAltitude(double altitude, double orientation, double speed)
         : altitude_(altitude), orientation_(orientation), speed_(speed) {}
 
-    /// Turns the short way round, and goes on beyond the two. The lower wind where the upper one isn't above it.
+    /// The direction turns the short way round; below and above the two winds, this extrapolates. Returns the lower
+    /// wind where the upper one isn't above it.
     static WindVectorForAltitude* interpolate(WindVectorForAltitude* lower, WindVectorForAltitude* upper,
                                               double altitude);
 

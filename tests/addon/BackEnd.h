@@ -2,18 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <condition_variable>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "communication/BaseConnectivityManager.h"
 #include "communication/BaseCurlDownloadQueue.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/threads/mainThread.h"
+#include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
@@ -29,6 +33,7 @@ protected:
         BaseConnectivityManager::sharedManager(false)->setConnectivityState(true, true, false);
     }
     ~BackEnd() override {
+        endWaiting();
         queue->removeAllItems();
         BaseConnectivityManager::sharedManager(false)->setConnectivityState(false, false, false);
         StoragePaths::setPathForKey(temporaryBefore_, "sp_path_key_temp"_S);
@@ -37,6 +42,19 @@ protected:
     void answer(const std::string& path, const std::string& body) {
         const std::lock_guard lock(script_->mutex);
         script_->answers[path] = body;
+    }
+    /// While a path is slow, those who ask wait for their answer until `endWaiting`, or for 20 seconds.
+    void setSlow(const std::string& path, bool isSlow) {
+        const std::lock_guard lock(script_->mutex);
+        if (isSlow)
+            script_->slowPaths.insert(path);
+        else
+            script_->slowPaths.erase(path);
+    }
+    void endWaiting() {
+        const std::lock_guard lock(script_->mutex);
+        ++script_->waitsEnded;
+        script_->changed.notify_all();
     }
     /// The bodies of the requests for a path so far, without blanks.
     std::vector<std::string> requests(const std::string& path) {
@@ -64,13 +82,21 @@ private:
         std::mutex mutex;
         std::map<std::string, std::string> answers;
         std::map<std::string, std::vector<std::string>> requests;
+        std::set<std::string> slowPaths;
+        std::condition_variable changed;
+        int waitsEnded = 0;
 
         HttpServer::Response serve(HttpServer::Request request) {
-            const std::lock_guard lock(mutex);
+            std::unique_lock lock(mutex);
             std::erase_if(request.body, [](char c) { return c == ' ' || c == '\n' || c == '\t'; });
             requests[request.path].push_back(request.body);
             const auto known = answers.find(request.path);
-            return known == answers.end() ? HttpServer::Response{404, ""} : HttpServer::Response{200, known->second};
+            const auto answer =
+                known == answers.end() ? HttpServer::Response{404, ""} : HttpServer::Response{200, known->second};
+            if (slowPaths.contains(request.path))
+                changed.wait_for(lock, std::chrono::seconds(20),
+                                 [&, before = waitsEnded] { return waitsEnded > before; });
+            return answer;
         }
     };
     const std::shared_ptr<Script> script_ = std::make_shared<Script>();

@@ -38,12 +38,7 @@ protected:
     Cloud() {
         settings->setValue("VoskelServicesCloudURL"_S, server.url("/cloud"));
         settings->setValue("cloudEnabled"_S, true);
-        sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
-        services = OrbelkServicesController::sharedInstance();
-        services->setBaseURL(server.url(""));
-        cloud = make<OrbelkCloudController>(folders.get());
-        sharedInstanceHolder<OrbelkCloudController>().setInstance(cloud);
-
+        start();
         answer("/WS/auth/login",
                R"({"result": "ok", "sessionid": "secret session", "token": "secret-token", "first_name": " Ada",
             "web_admin_version": "data_package_admin"})");
@@ -58,12 +53,21 @@ protected:
         sharedInstanceHolder<OrbelkCloudController>().releaseInstance();
         for (const char* key :
              {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest", "currentCloudGroup",
-              "userid", "cloudUserNames", "account.admin", "OSD_Username_key", "OSD_Password_key"})
+              "userid", "cloudUserNames", "usersByName", "account.admin", "OSD_Username_key", "OSD_Password_key"})
             settings->removeValue(str(key));
         BaseDeviceIdentifier::sharedInstance()->identity->removeAllObjects();
         EXPECT_EQ(log.count("secret") + log.count(md5("secret")), 0);
     }
 
+    /// Also after a run before.
+    void start() {
+        sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
+        services = OrbelkServicesController::sharedInstance();
+        services->setBaseURL(server.url(""));
+        folders->setManagerId(nullptr);
+        cloud = make<OrbelkCloudController>(folders.get());
+        sharedInstanceHolder<OrbelkCloudController>().setInstance(cloud);
+    }
     bool logIn(BaseString* name = "ada"_S) {
         services->setCredentials(name, "secret"_S);
         return services->login();
@@ -215,8 +219,9 @@ TEST_F(Cloud, ALoginCountsOnceTheHostHasAnnouncedIt) {
 
 TEST_F(Cloud, AnAccessTokenIsUsedOnceAndBeforeAToken) {
     answer("/WS/exchange", R"({"result": "ok", "token": "secret-next"})");
+    services->setCredentials("ada"_S, "secret"_S);
     services->setAccessToken("secret&more"_S, "exchange"_S);
-    EXPECT_TRUE(logIn());
+    EXPECT_TRUE(services->login());
     EXPECT_TRUE(logIn());
     EXPECT_THAT(requests("/WS/exchange"), ElementsAre("access_token=secret%26more"));
     EXPECT_THAT(requests("/WS/auth/login"), ElementsAre(R"({"token":"secret-next"})"));
@@ -265,6 +270,7 @@ TEST_F(Cloud, ATokenIsSentForItsOwnUserAlone) {
     services->setToken("secret-of somebody"_S);
     EXPECT_TRUE(logIn());
     services->setToken("secret-bob"_S);
+    EXPECT_EQ(services->getState(), State::LoggedOut) << "the session before was somebody else's";
     EXPECT_TRUE(services->login() && logIn());
     services->setCredentials(nullptr, nullptr);
     EXPECT_TRUE(logIn("bob"_S));
@@ -284,6 +290,79 @@ TEST_F(Cloud, APilotKeepsTheGroupsWithoutAnAnswerByWhicheverName) {
         EXPECT_FALSE(cloud->getCloudSession());
         EXPECT_EQ(groupFolder(), name->isEqual("bob"_S) ? "none" : "7-club") << name->view();
     }
+}
+
+/// The back end sends no tokens, and all pilots have their club's address.
+TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
+    const std::string login = "/WS/auth/login", logout = "/WS/auth/logout", exchange = "/WS/exchange",
+                      session = "/cloud/getCloudSession";
+    const auto knowOnly = [&](const std::string& name, const std::string& userId) {
+        for (const std::string& path : {login, exchange})
+            answer(path, R"({"result": "ok", "sessionid": "secret-)" + name + R"(", "username": ")" + name +
+                             R"(", "email": "club@x.org"})");
+        answer(session, R"({"result": "ok", "sessionid": "secret-cloud", "userid": )" + userId +
+                            R"(, "groups": [{"id": 3, "name": "club"}]})");
+    };
+    const auto groupWithoutNetwork = [&](BaseString* name) {
+        for (const std::string& path : {login, session}) answer(path, "");
+        EXPECT_FALSE(logIn(name));
+        return groupFolder();
+    };
+    knowOnly("ada", "7");
+    ASSERT_TRUE(logIn());
+    settings->setValue("OSD_Username_key"_S, "ada"_S);  // as hosts do once a pilot is in
+    settings->setValue("OSD_Password_key"_S, "secret"_S);
+    EXPECT_EQ(groupWithoutNetwork("ADA"_S), "7-club");
+    EXPECT_EQ(groupWithoutNetwork("bob"_S), "none");
+    EXPECT_EQ(groupWithoutNetwork("ada"_S), "7-club") << "hidden, not deleted";
+    settings->removeValue("cloudUserNames"_S);
+    start();
+    answer(login, R"({"result": "nok", "error": "wrong password"})");
+    EXPECT_FALSE(logIn());
+    EXPECT_EQ(groupFolder(), "none");
+    EXPECT_EQ(groupWithoutNetwork("ada"_S), "7-club") << "the settings are those of an earlier version";
+
+    // Ada gives up while a server is slow, and Bob gets the tablet.
+    for (const std::string& slow : {login, exchange, logout, session}) {
+        knowOnly("ada", "7");
+        setSlow(slow, true);
+        const std::size_t before = requests(slow).size();
+        std::atomic<bool> isOver = false;
+        std::thread adas([&] {
+            const BaseAutoreleaseInstance pool;
+            if (slow == exchange) services->setAccessToken("secret-ada"_S, "exchange"_S);
+            EXPECT_EQ(slow == exchange ? services->login() : logIn(), slow == logout) << slow;
+            if (slow == logout) services->logout();
+            isOver = true;
+        });
+        EXPECT_TRUE(eventually([&] { return requests(slow).size() > before; }));
+        setSlow(slow, false);
+        knowOnly("bob", "8");
+        EXPECT_TRUE(logIn("bob"_S));
+        EXPECT_FALSE(isOver) << "Bob has waited for Ada's answer";
+        endWaiting();
+        adas.join();
+        EXPECT_STREQ(orEmpty(services->getUserName())->utf8(), "bob") << slow;
+        EXPECT_EQ(services->getState(), State::LoggedIn);
+        EXPECT_THAT(requests(session).back(), HasSubstr(R"("login":"bob")"));
+        EXPECT_EQ(groupFolder(), "8-club");
+    }
+
+    EXPECT_EQ(groupWithoutNetwork("club@x.org"_S), "none") << "an address that is not Bob's alone";
+    EXPECT_EQ(groupWithoutNetwork("bob"_S), "8-club");
+    knowOnly("ada", "7");
+    answer(session, "");
+    EXPECT_TRUE(logIn("ada"_S));
+    EXPECT_EQ(groupFolder(), "none");
+
+    for (const std::string& path : {logout, exchange}) answer(path, "");
+    EXPECT_FALSE(services->logout());
+    const std::size_t logins = requests(login).size();
+    services->setAccessToken("secret-carl"_S, "exchange"_S);
+    EXPECT_EQ(services->callMethodWithParams("m"_S, nullptr), nullptr);
+    EXPECT_TRUE(requests("/WS/m").empty()) << "Ada's session has ended at once";
+    EXPECT_FALSE(services->login() || services->login());
+    EXPECT_EQ(requests(login).size(), logins) << "nothing of Ada's was sent";
 }
 
 TEST_F(Cloud, AChosenGroupCountsWhileTheUserHasIt) {

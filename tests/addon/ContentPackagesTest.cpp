@@ -204,6 +204,24 @@ TEST_F(ContentPackages, TwoProgramsKeepEachOthersRecords) {
                      "2");
 }
 
+TEST_F(ContentPackages, AProgramSeesWhatAnotherInstallsRepairsAndRemoves) {
+    offer("seen", {{"a", "A"}});
+    BaseInstalledAddon *first = reopened("seen"), *second = reopened("seen");
+    const auto install = [&](const char* file) {
+        first->setValueForKey(Dict("path"_S, writeFile(file, "A"), "hash"_S, md5("A")), "seen.a"_S);
+        ASSERT_TRUE(first->save());
+    };
+    install("chart");
+    second->requestDownloadUninstalled();
+    EXPECT_EQ(queue->count(), 0);
+    EXPECT_EQ(second->getStateForResource("seen.a"_S), Installed);
+
+    install("repaired");
+    EXPECT_TRUE(second->removeResource("seen.a"_S, false));
+    EXPECT_EQ(contentOf("repaired"), "(missing)");
+    EXPECT_EQ(first->getStateForResource("seen.a"_S), NotInstalled);
+}
+
 TEST_F(ContentPackages, TakeInRecordsThatCouldNotBeReadAtFirst) {
     BaseString *file = str(folder.path("late.bir")), *chart = writeFile("chart", "A");
     ASSERT_TRUE(BaseFile::createDirectoryAtPath(file, false)) << "what can't be read either";
@@ -250,6 +268,56 @@ TEST_F(ContentPackages, MayConsistOfOthersButNotOfThemselves) {
     EXPECT_STREQ(addon->getStateStringForResource("nest.b.b"_S)->utf8(), "Update available");
     EXPECT_TRUE(addon->removeResource("nest.b.b"_S, false));
     EXPECT_FALSE(addon->hasLocalResources());
+}
+
+TEST_F(ContentPackages, CanBeUsedWhileTheCatalogueIsSlow) {
+    offer("slow.a", {{"east", "E"}});
+    answer("/catalog/de/getBundleForKey/slow", R"({"bundles": [{"key": "slow.a"}]})");
+    auto *addon = BaseInstalledAddon::addonWithKey("slow"_S), *part = BaseInstalledAddon::addonWithKey("slow.a"_S);
+    for (const char* path : {"/catalog/de/getBundleForKey/slow", "/catalog/getFilesForBundle/slow.a/4001-01-01"}) {
+        setSlow(path, true);
+        addon->flushCatalogDetails();
+        std::atomic<bool> isOver = false;
+        std::thread update([&] {
+            const BaseAutoreleaseInstance pool;
+            EXPECT_TRUE(addon->loadCatalogDetailsIfNeeded());
+            isOver = true;
+        });
+        EXPECT_TRUE(eventually([&] { return !requests(path).empty(); }));
+        for (BaseInstalledAddon* used : {addon, part}) {
+            EXPECT_TRUE(used->save());
+            used->getDescription();
+        }
+        EXPECT_FALSE(isOver) << "who saved has waited for " << path;
+        setSlow(path, false);
+        endWaiting();
+        update.join();
+    }
+    EXPECT_EQ(addon->uninstalledCount(), 1u);
+}
+
+TEST_F(ContentPackages, ThatShareTheirPartsAreCountedOnce) {
+    constexpr int levels = 30;  // 2^30 ways lead down
+    const auto keyOf = [](int level, const char* side) { return "tower." + std::to_string(level) + side; };
+    auto* bundles = make<BaseArray>();
+    for (int level = levels; level >= 0; --level) {
+        for (const char* side : {"a", "b"}) {
+            offer(keyOf(level, side), {{"chart", "C"}});
+            auto* parts = make<BaseArray>();
+            if (level < levels)
+                for (const char* partSide : {"a", "b"}) parts->addObject(Dict("key"_S, keyOf(level + 1, partSide)));
+            bundles->addObject(Dict("key"_S, keyOf(level, side), "bundles"_S, parts));
+        }
+    }
+    answer("/catalog/de/getBundleForKey/tower", json(Dict("bundles"_S, bundles)));
+    auto* addon = BaseInstalledAddon::addonWithKey("tower"_S);
+    ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    EXPECT_EQ(addon->getAllResources()->count(), 2u);
+    EXPECT_EQ(addon->updateCount(), 0u);
+    EXPECT_STREQ(addon->getStateImageName()->utf8(), "st_gray_big@3x.png");
+    EXPECT_STREQ(addon->getDescription()->utf8(), "Not installed");
+    EXPECT_FALSE(addon->removeResource("tower.unknown"_S, false));
+    EXPECT_EQ(requests("/catalog/getFilesForBundle/" + keyOf(levels, "a") + "/4001-01-01").size(), 1u);
 }
 
 TEST_F(ContentPackages, AreNotCalledInstalledWhileAPartIsUnknownOrMissing) {

@@ -120,6 +120,34 @@ TEST_F(DownloadQueue, GoesOnWithWhatAChangedConnectionInterrupted) {
     ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateCancelled; })) << "the user's stop holds";
 }
 
+TEST_F(DownloadQueue, WaitsForServersThatNobodyReachesAndLetsOthersPass) {
+    const auto answer = [](const HttpServer::Request&) -> HttpServer::Response { return {.body = "late"}; };
+    auto away = std::make_unique<HttpServer>(answer);
+    const std::string address = away->url()->utf8();
+    away = nullptr;
+    for (const char* name : {"a", "b"})
+        queue->addDownloadRequest(str(address + "/" + name), str(name), nullptr, nullptr);
+    add("/c", "c");
+    ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+    EXPECT_EQ(queue->count(), 3);
+
+    const HttpServer back(answer, static_cast<uint16_t>(std::stoi(address.substr(address.rfind(':') + 1))));
+    ASSERT_TRUE(back.isListening());
+    EXPECT_TRUE(runsUntil([&] { return completed.size() == 3; }));
+}
+
+TEST_F(DownloadQueue, NothingFollowsADeletionThoughTheFileHasJustArrived) {
+    add("/a", "a");
+    BaseString* path = queue->queueItemAtPosition(0)->localPath;
+    ASSERT_TRUE(eventually([&] { return BaseFile::fileSizeAtPath(path) == 2; }));
+    queue->stop(0, true);
+    ASSERT_TRUE(runsUntil([&] { return stateAt(0) == RequestStateCancelled; }));
+    add("/b", "b");
+    ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateFinished; }));
+    EXPECT_EQ(completed.size(), 1u) << "the other file alone";
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(path));
+}
+
 TEST_F(DownloadQueue, RemembersWhatIsLeftToDo) {
     connect(false);
     BaseString* document = str(folder.path("queue.json"));

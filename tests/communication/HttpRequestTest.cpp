@@ -5,10 +5,13 @@
 
 #include <thread>
 
+#include "communication/BaseCurlDownload.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/logging/withoutSecrets.h"
+#include "core/threads/BaseEventLoop.h"
 #include "core/threads/mainThread.h"
+#include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
@@ -79,7 +82,6 @@ TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
     for (const auto& c : cases) EXPECT_EQ(textOf(request->sendGetRequest(server.url(c.path))), c.body) << c.path;
     EXPECT_EQ(request->sendGetRequest("file:///etc/hostname"_S), nullptr);
     EXPECT_EQ(request->sendGetRequest("http://127.0.0.1:1/"_S), nullptr);
-    EXPECT_TRUE(request->isIdle());
 }
 
 TEST(HttpRequest, AsksAnOverloadedServerAgain) {
@@ -151,15 +153,18 @@ TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
         return {.body = fileContent()};
     });
     const TemporaryFolder folder;
+    const auto started = makeRetained<Heard>(notification::transferStarted),
+               ended = makeRetained<Heard>(notification::transferFinished);
     Delegate delegate;
-    const auto request = makeRetained<BaseCurlHttpRequest>();
+    const auto request = makeRetained<BaseCurlDownload>();
     request->setDelegate(&delegate);
     const auto finishes = [&] { return runsUntil([&] { return delegate.error != -1; }); };
 
     request->startDownload(make<RequestedItem>(server.url("/file"), str(folder.path("file")), nullptr, nullptr));
-    EXPECT_EQ(request->sendGetRequest(server.url("/file")), nullptr) << "one transfer at a time";
+    request->startDownload(make<RequestedItem>(server.url("/file"), str(folder.path("b")), nullptr, nullptr));
     ASSERT_TRUE(finishes());
     EXPECT_EQ(delegate.error, RequestErrorNone);
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("b")))) << "one transfer at a time";
     EXPECT_EQ(delegate.states, (std::vector{RequestStateStarting, RequestStateRunning, RequestStateFinished}));
 
     delegate.error = -1;
@@ -170,6 +175,11 @@ TEST(HttpRequest, ADownloadReportsToItsDelegateAndCanBeCancelled) {
     EXPECT_EQ(delegate.error, RequestErrorAborted);
     request->setDelegate(nullptr);
     request->stopThread();
+
+    make<BaseCurlHttpRequest>()->sendGetRequest(server.url("/file"));
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(started->all->count(), 3u) << "once for each transfer";
+    EXPECT_EQ(ended->all->count(), 3u);
 }
 
 TEST(HttpRequest, TheLogHoldsNoSecrets) {
@@ -219,6 +229,30 @@ TEST(HttpResuming, OnlyAServerThatSendsAllOrRefusesTheRangeStartsTheFileAnew) {
         EXPECT_EQ(request->downloadToFile(server.url("/file"), path), c.succeeds) << c.body;
         EXPECT_EQ(request->httpStatus(), c.status);
         EXPECT_EQ(textOf(BaseFile::contentsAtPath(path)), c.file);
+    }
+}
+
+TEST(HttpResuming, ThePageOfACaptivePortalCostsNothingOfWhatIsThere) {
+    const std::string content = fileContent();
+    for (const bool hasChecksum : {true, false}) {
+        const HttpServer server([&](const HttpServer::Request& request) -> HttpServer::Response {
+            if (request.count == 2 || request.count == 3) return {.body = "<html>Please log in</html>"};
+            HttpServer::Response response = serveFile(request, content);
+            response.headers += "ETag: \"1\"\r\n";
+            if (request.count == 1) response.sentBytes = 200'000;
+            return response;
+        });
+        BaseString* checksum = hasChecksum ? BaseMD5::md5HexOfBytes(content.data(), content.size()) : nullptr;
+        const TemporaryFolder folder;
+        BaseString* path = str(folder.path("file"));
+        const auto download = [&] {
+            return make<BaseCurlHttpRequest>()->downloadToFile(server.url("/file"), path, checksum);
+        };
+        EXPECT_FALSE(download());
+        EXPECT_FALSE(download());
+        EXPECT_EQ(BaseFile::fileSizeAtPath(path), 200'000);
+        EXPECT_TRUE(download());
+        EXPECT_TRUE(textOf(BaseFile::contentsAtPath(path)) == content);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/settings/ConfigurationManager.h"
 #include "fixtures/ChildProcess.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/RemotePeer.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
@@ -64,6 +65,14 @@ private:
     std::mutex mutex_;
     std::string requests_, received_;
 };
+
+/// Runs request lines to their end, as those of a dropped file.
+void runScript(const std::string& lines) {
+    auto* server = make<RPCServer>(BaseBuffer::bufferWithBytes(lines.data(), lines.size()), "a.voskeldebug"_S);
+    server->startThread();
+    server->waitForState(BaseThread::Finished);
+    server->stopThread();
+}
 
 [[noreturn]] void serveForever(const std::string& folder) {
     StoragePaths::setRootDirectory(str(folder));
@@ -132,6 +141,14 @@ TEST(RemoteControl, AToolDrivesAnotherProcess) {
     EXPECT_TRUE(eventually([&] { return peer.readLine() == "(end)"; }));
 }
 
+TEST(RemoteControl, ASettingBehindTheBracketIsMissedAloud) {
+    LoggedMessages log;
+    RPCRequestReader reader;
+    RPCRequest request;
+    EXPECT_EQ(reader.read("Configuration { a = 1 }", request), RPCRequestReader::Nothing);
+    EXPECT_EQ(log.count("needs a line of its own"), 1);
+}
+
 TEST(RemoteControl, NobodyWaitsForAToolThatHasAskedForNewsAndReadsNone) {
     const auto tool = makeRetained<PausedTool>();
     make<RPCServer>(tool.get())->startThread();
@@ -152,4 +169,75 @@ TEST(RemoteControl, NobodyWaitsForAToolThatHasAskedForNewsAndReadsNone) {
     EXPECT_THAT(tool->received(), HasSubstr("\"number\":999"));
     EXPECT_LT(tool->received().size(), 2'000'000u) << "what nobody reads must not fill the memory";
     tool->hasLeft = true;
+}
+
+TEST(RemoteControl, AToolThatLeavesTakesItsSubscriptionsAlong) {
+    const auto tool = makeRetained<PausedTool>();
+    makeRetained<RPCServer>(tool.get())->startThread();
+    tool->send("5\t1\tkNews\n4\t2\tdebug\t");
+    ASSERT_TRUE(eventually([&] { return tool->received().find("2\t") != std::string::npos; }));
+    tool->hasLeft = true;
+    EXPECT_TRUE(eventually([&] { return tool->referenceCount() == 1; })) << "its socket stays open";
+}
+
+TEST(RemoteControl, TheLogTellsWhereAScriptIsWrongButNotWhatItSays) {
+    LoggedMessages log;
+    runScript("Configuration {\nOSD_Password_key = hunter2\n}\n0\t1\tnull\tlogIm\t[\"hunter2\"]\nhunter2\n");
+    for (const char* line : {"line 2 of a.voskeldebug", "line 4 of a.voskeldebug", "end at line 5"})
+        EXPECT_EQ(log.count(line), 1) << line;
+    EXPECT_EQ(log.count("hunter2"), 0);
+}
+
+TEST(RemoteControl, AnUploadReplacesAFileOnlyWhenAllOfItHasCome) {
+    const TemporaryFolder folder;
+    BaseString* const key = "folder_of_uploads"_S;
+    StoragePaths::setPathForKey(str(folder.path()), key);
+    BaseString* route = str(folder.path("route"));
+    BaseFile::writeStringToFile(route, "old"_S);
+    const auto content = [&] { return std::string(BaseFile::contentsAtPath(route)->view()); };
+    runScript("3\t1\tfolder_of_uploads\troute\t8\nnew");
+    EXPECT_EQ(content(), "old");
+    EXPECT_EQ(make<BaseFile>(str(folder.path()))->contentsOfDirectory(false)->count(), 3u) << "with . and ..";
+    runScript("3\t1\tfolder_of_uploads\troute\t3\nnew");
+    EXPECT_EQ(content(), "new");
+}
+
+TEST(RemoteControl, ADroppedFileRunsOnceAndSoDoesItsSuccessorThoughTheFolderIsWatchedAnewMeanwhile) {
+    const TemporaryFolder folder;
+    std::mutex mutex;
+    std::vector<int> begun;
+    const auto hasBegun = [&](std::vector<int> expected) {
+        return eventually([&] {
+            const std::lock_guard lock(mutex);
+            return begun == expected;
+        });
+    };
+    std::atomic<bool> mayEnd = false;
+    const auto listener = makeRetained<BaseDictionary>();
+    NotificationCenter::subscribe(
+        listener.get(), "kDropped"_S,
+        [&](NotificationMessage& message) {
+            {
+                const std::lock_guard lock(mutex);
+                begun.push_back(message.data->intForKey("number"_S));
+            }
+            eventually([&] { return mayEnd.load(); });
+        },
+        NotifySync);
+    const auto drop = [&](const char* number) {
+        BaseString* written = str(folder.path("written"));
+        BaseFile::writeStringToFile(written, formatted("Notification {\nkDropped = {\"number\":%s}\n}\n", number));
+        BaseFile::movePath(written, str(folder.path("a.voskeldebug")));
+    };
+
+    drop("1");
+    RPCServer::enableAutomaticVoskelDebugExecuteFromDir(str(folder.path()));
+    ASSERT_TRUE(hasBegun({1}));
+    RPCServer::enableAutomaticVoskelDebugExecuteFromDir(str(folder.path()));
+    BaseThread::sleep(0.2);
+    EXPECT_TRUE(BaseFile::fileExistsAtPath(str(folder.path("a.voskeldebug")))) << "its author may wait for the end";
+    drop("2");
+    mayEnd = true;
+    EXPECT_TRUE(eventually([&] { return !BaseFile::fileExistsAtPath(str(folder.path("a.voskeldebug"))); }));
+    EXPECT_TRUE(hasBegun({1, 2}));
 }

@@ -5,6 +5,7 @@
 
 #include "communication/SocketTCPServerListener.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/inParallel.h"
 
 namespace {
 
@@ -46,6 +47,14 @@ TEST(Sockets, CarryBytesBothWaysUntilThePeerCloses) {
     EXPECT_EQ(size, 0u);
     EXPECT_FALSE(server->isOpen());
     listener->close();
+}
+
+TEST(Sockets, SeveralThreadsMayCloseAPort) {
+    for (int round = 0; round < 20; ++round) {
+        const auto listener = makeRetained<TestListener>();
+        ASSERT_TRUE(listener->isListening);
+        inParallel(4, [&](int) { listener->close(); });
+    }
 }
 
 TEST(Sockets, ClosingWakesAReaderOnAnotherThread) {

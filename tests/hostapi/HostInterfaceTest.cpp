@@ -90,6 +90,15 @@ TEST_F(HostInterface, TheMouseDragsZoomsPinchesAndTurnsThePicture) {
     EXPECT_TRUE(isMarkAt(-2 * markY, 2 * markX));
 }
 
+TEST_F(HostInterface, ALowViewTurnsAsWell) {
+    startWithMark();
+    constexpr int32_t lowHeight = 120;
+    mtResize(map, 0, 0, width, lowHeight);
+    drag({20, 50}, {380, 50}, MiddleDown);
+    constexpr double smaller = double{lowHeight} / width;  // the shorter side shows as much as before
+    EXPECT_TRUE(isMarkAt(-markY * smaller, markX * smaller, {width / 2, lowHeight / 2}));
+}
+
 TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
     startWithMark();
     for (const uint32_t unreleased : {LeftDown, RightDown, MiddleDown}) {
@@ -205,11 +214,17 @@ TEST_F(HostInterface, AfterAWildRideTheMapComesToShowWhatAStartShows) {
     picture().keepAs("after the ride");
 }
 
-TEST_F(HostInterface, AStartBringsBackTheRouteInUseUnasked) {
+TEST_F(HostInterface, AStartBringsBackTheRouteInUseAsItWasEditedToTheEnd) {
     const RoutesFolder routes;
+    start();
     RouteManager::shared()->setEditMode(true, true);
+    Route* edited = RouteManager::sharedCurrentRoute();
     for (const PlannedPoint& point : {PlannedPoint{{-30, 0}}, {{-30, 1}}, {{-31, 1}}})
-        RouteManager::sharedCurrentRoute()->addWaypointDictionary(point.dictionary());
+        edited->addWaypointDictionary(point.dictionary());
+    edited->getWaypointAtIndex(1)->setPlannedAltitude(1234);
+    edited->recomputeLegs(false);
+    end();
+    EXPECT_EQ(Route::routeWithFile(edited->filePath())->getWaypointAtIndex(1)->getPlannedAltitude(), 1234);
     RoutesFolder::endManager();
 
     auto* restored = make<Heard>(notification::routeTaken);
@@ -251,6 +266,16 @@ TEST_F(HostInterface, AStartAsNearAsTheMapCanGoKeepsTheStoredDistance) {
     settle();
     EXPECT_NEAR(camera()->userDistance(), nearest, 0.01);
     EXPECT_NEAR(ConfigurationManager::sharedInstance()->getDoubleValue("camera.distance"_S), nearest, 0.01);
+}
+
+TEST_F(HostInterface, TheFirstFrameHasTheThemeThatWasChosenWithoutAMap) {
+    start();
+    end();
+    settings.set(setting::darkMode, true);
+    start();
+    const uint32_t first = colorAt(middle);
+    settle();
+    EXPECT_EQ(first, colorAt(middle));
 }
 
 TEST_F(HostInterface, AnEditOfThePrivateStyleSheetRestylesTheRunningMap) {
@@ -327,10 +352,13 @@ TEST_F(HostInterface, ASecondMapIsRefusedAndTheFirstGoesOn) {
     EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
     drag({40, 130}, {100, 100});
 
+    auto* network = BaseConnectivityManager::sharedManager();
+    network->setConnectivityState(true, false, false);
     end();
     std::swap(window, otherWindow);  // docked elsewhere
     startAndAddMark();
     EXPECT_TRUE(framesUntil([this] { return showsMark(); }));
+    EXPECT_FALSE(network->isDownloadAllowed()) << "the host has said that the connection is a mobile one";
     end();
     std::swap(window, otherWindow);
 }
@@ -350,18 +378,23 @@ TEST_F(HostInterface, TheHostsFloatingPointExceptionsAreLeftToTheHost) {
     EXPECT_EQ(after, hosts);
 }
 
-TEST_F(HostInterface, ItsEndLeavesAContextOfTheHostsAlone) {
-    start();
-    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
-    frame();
+TEST_F(HostInterface, EachCallLeavesTheHostItsOwnContext) {
     auto* hosts = make<RenderingContext>();
     ASSERT_TRUE(hosts->Create(otherWindow, platform::choosePixelFormat(otherWindow, {})));
     std::array<GLuint, 16> framebuffers{};
     glGenFramebuffers(framebuffers.size(), framebuffers.data());
     for (const GLuint name : framebuffers) glBindFramebuffer(GL_FRAMEBUFFER, name);
 
+    const auto isLeft = [&] { return platform::isCurrent(hosts->context()); };
+    create();
+    EXPECT_TRUE(isLeft());
+    mtInit(map);
+    EXPECT_TRUE(isLeft());
+    mtResize(map, 10, 10, 100, 100);  // which takes a framebuffer of the map's own
+    frame();
+    EXPECT_TRUE(isLeft());
     end();
-    EXPECT_TRUE(platform::isCurrent(hosts->context()));
+    EXPECT_TRUE(isLeft());
     EXPECT_TRUE(std::ranges::all_of(framebuffers, glIsFramebuffer));
     hosts->Destroy();
 }

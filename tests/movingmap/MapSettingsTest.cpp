@@ -131,7 +131,7 @@ TEST_F(InstalledMaps, OfTwoFilesWithOneNameTheLaterIsListed) {
     settings->reload(false);
     EXPECT_THAT(list(), ElementsAre("C+", "B+", "A+"));
     EXPECT_EQ(settings->indexOfMap(later), 1);
-    settings->setMapActive(1, false, false, true);
+    settings->setMapActive(1, false, {.saves = true});
     EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "A"));
 }
 
@@ -160,7 +160,7 @@ TEST_F(InstalledMaps, TheLoaderAndTheSettingsLeaveEachOthersChoicesAlone) {
     MapsFolder::choose({"B", "Capitals", "C", "A"}, {"Capitals", "C"});
     auto* loader = make<AllHPKFilesLoader>();
     loader->refresh();
-    settings->setMapActive(3, true, false, true);
+    settings->setMapActive(3, true, {.saves = true});
     loader->refresh();
     settings->reload(false);
     EXPECT_THAT(list(), ElementsAre("B", "Capitals+", "C+", "A+"));
@@ -171,7 +171,7 @@ TEST_F(InstalledMaps, AChangeKeepsWhatOthersHaveChosenSinceTheListWasRead) {
     settings->reload(false);
     maps.install({.name = "D"});
     MapsFolder::choose({"D", "C", "B", "A"}, {"D", "B"});
-    settings->setMapActive(2, true, false, true);
+    settings->setMapActive(2, true, {.saves = true});
     EXPECT_THAT(MapsFolder::order(), ElementsAre("D", "C", "B", "A"));
     EXPECT_THAT(MapsFolder::enabled(), ElementsAre("D", "C", "B"));
 

@@ -39,8 +39,7 @@ protected:
     ~WorldManager() override { StoragePaths::setPathForKey(nullptr, documentsKey); }
 
     void restart() { world = makeRetained<OGLWorldManager>(); }
-    /// To this manager alone: others follow the vehicle too.
-    void send(BaseString* name, BaseDictionary* data = Dict()) { world->receiveMessage(name, data, nullptr); }
+    static void send(BaseString* name, BaseDictionary* data = Dict()) { NotificationCenter::notify(name, data); }
     void flyTo(const BaseGeoPoint& place, double course = 0) {
         send(notification::vehicleMoved, Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude,
                                               place.latitude, vehicleKey::smoothCourse, course));

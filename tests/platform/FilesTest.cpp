@@ -72,6 +72,21 @@ TEST(PlatformFiles, ReplacingLeavesTheNewContentUnderTheOldName) {
     EXPECT_EQ(read(old), "new");
 }
 
+TEST(PlatformFiles, AnOpenFileCanBeReplacedAndDeleted) {
+    const TemporaryFolder folder;
+    const std::string old = folder.path("map"), next = folder.path("next");
+    write(old, "old");
+    write(next, "new");
+    std::FILE* reader = platform::openFile(old, "rb");
+    EXPECT_TRUE(platform::replaceFile(next, old));
+    EXPECT_EQ(read(old), "new");
+    EXPECT_EQ(std::fgetc(reader), 'o') << "who has it open keeps what was there";
+    std::FILE* other = platform::openFile(old, "rb");
+    EXPECT_TRUE(platform::removeEntry(old));
+    for (std::FILE* file : {reader, other}) std::fclose(file);
+    EXPECT_EQ(platform::fileStatus(old).kind, FileKind::Missing);
+}
+
 TEST(PlatformFiles, StatusTellsKindSizeAndTimes) {
     const TemporaryFolder folder;
     const std::string path = folder.path("file");

@@ -99,31 +99,102 @@ TEST_F(MapData, AnAirportBesideALargerOneComesLater) {
     EXPECT_STREQ(found[0]->idtext->utf8(), "LFLI");
 }
 
-TEST_F(MapData, OffRouteAltitudesClearTheSummits) {
-    const auto cornerOf = [](BaseGeoPoint at) { return std::pair(std::floor(at.longitude), std::floor(at.latitude)); };
-    std::map<std::pair<double, double>, Retained<Aero::Mora>> cells;
-    uint64_t id = 0;
-    BaseBuffer* data = nullptr;
-    for (SQLCursor row(embedded("mora.vtdb"_S), "SELECT id, data FROM mora"_S, &id, &data); row.hasRow; ++row)
-        cells[cornerOf(CubicGeoPointT<double>::fromMortonID(id).toCartesian().toGeoPoint())] =
-            parseProtobufMessage<Aero::Mora>(data);
-    ASSERT_EQ(cells.size(), 360u * 150) << "each number stands in its own cell; Antarctica has none";
+using Corner = std::pair<int, int>;  ///< west and south of a degree
 
-    int count = 0;
-    std::ifstream summits(PROJECT_DATA "/summits.tsv");
-    for (std::string line; std::getline(summits, line);) {
+Corner cornerOf(const BaseGeoPoint& position) {
+    return {static_cast<int>(std::floor(position.longitude)), static_cast<int>(std::floor(position.latitude))};
+}
+
+/// The lines of a table of the project, in columns.
+std::vector<std::vector<std::string>> readTable(const char* name) {
+    std::vector<std::vector<std::string>> table;
+    std::ifstream file(std::string(PROJECT_DATA "/") + name);
+    for (std::string line; std::getline(file, line);) {
         if (line.starts_with('#')) continue;
         std::istringstream values(line);
-        double latitude = 0, longitude = 0, metres = 0;
-        values >> latitude >> longitude >> metres;
-        const double clearance = (metres > 5000 * foot ? 2000 : 1000) * foot;
-        EXPECT_GE(cells.at(cornerOf({longitude, latitude}))->safe_altitude, metres + clearance) << line;
-        ++count;
+        table.emplace_back();
+        for (std::string value; std::getline(values, value, '\t');) table.back().push_back(value);
     }
-    EXPECT_GT(count, 400);
+    return table;
+}
+
+class OffRouteAltitudes : public MapData {
+protected:
+    OffRouteAltitudes() {
+        uint64_t id = 0;
+        BaseBuffer* data = nullptr;
+        for (SQLCursor row(embedded("mora.vtdb"_S), "SELECT id, data FROM mora"_S, &id, &data); row.hasRow; ++row)
+            cells[cornerOf(CubicGeoPointT<double>::fromMortonID(id).toCartesian().toGeoPoint())] =
+                parseProtobufMessage<Aero::Mora>(data);
+    }
+
+    int feetAt(const Corner& corner) { return static_cast<int>(std::lround(cells.at(corner)->safe_altitude / foot)); }
+    bool clears(const BaseGeoPoint& position, double metres) {
+        const double clearance = (metres > 5000 * foot ? 2000 : 1000) * foot;
+        return cells.at(cornerOf(position))->safe_altitude >= metres + clearance;
+    }
+
+    std::map<Corner, Retained<Aero::Mora>> cells;
+};
+
+TEST_F(OffRouteAltitudes, StandInTheirCellsAndFitTheGround) {
+    ASSERT_EQ(cells.size(), 360u * 150) << "each number stands in its own cell; Antarctica has none";
     EXPECT_EQ(cells.at({6, 45})->label->view(), "18⁸");
-    EXPECT_NEAR(cells.at({6, 45})->safe_altitude, 18'800 * foot, 0.01);
-    EXPECT_LT(cells.at({-41, 30})->safe_altitude, 2500 * foot) << "at sea";
+    const struct {
+        const char* place;
+        Corner corner;
+        int feet;
+    } cases[] = {{"Mont Blanc", {6, 45}, 18'800},
+                 {"New York", {-74, 40}, 5900},
+                 {"Singapore", {103, 1}, 6000},
+                 {"Karelia", {32, 63}, 3200},
+                 {"at sea", {-41, 30}, 2100}};
+    for (const auto& c : cases) EXPECT_EQ(feetAt(c.corner), c.feet) << c.place;
+}
+
+TEST_F(OffRouteAltitudes, ClearSummitsAndAerodromes) {
+    const auto summits = readTable("summits.tsv");
+    EXPECT_GT(summits.size(), 400u);
+    for (const auto& summit : summits)
+        EXPECT_TRUE(clears({std::stod(summit[1]), std::stod(summit[0])}, std::stod(summit[2]))) << summit[3];
+
+    std::vector<std::string> tooLow;
+    for (const auto& line : readTable("airports.tsv")) {
+        const bool isRunway = line[0].empty() && line[1].find_first_of("0123456789") != std::string::npos;
+        if (isRunway || std::stod(line[2]) < -60) continue;
+        if (!clears({std::stod(line[3]), std::stod(line[2])}, std::stod(line[4]) * foot)) tooLow.push_back(line[5]);
+    }
+    const char* const withWrongElevations[] = {"Rio Arraias Airport",
+                                               "Rio Ouro Airport",
+                                               "Fazenda São Marcus Airport",
+                                               "Yedi Airport",
+                                               "Brubaker Heliport",
+                                               "Fazenda Bahia Airport",
+                                               "Zhangjiajie Hehua International Airport",
+                                               "(Bogus)Jezero Crater(Location is India not Planet Mars)"};
+    EXPECT_THAT(tooLow, testing::ElementsAreArray(withWrongElevations));
+}
+
+TEST_F(OffRouteAltitudes, ClearTheRelief) {
+    constexpr int lod = 2, side = 256, lowest = 250;  // metres, which every number clears
+    std::set<Corner> tooLow;
+    for (int face = 0; face < 6; ++face)
+        for (int index = 0; index < 1 << 2 * lod; ++index) {
+            BaseAutoreleaseInstance tilePool;
+            auto* tile = make<TileCubic>(lod, face, index >> lod, index % (1 << lod));
+            auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), tile));
+            terrain->undoRowFilter({side, side});
+            const auto heights = valuesOf(terrain->matrice);
+            for (int i = 0; i < side * side; ++i) {
+                if (heights[i] < lowest) continue;
+                const BasePointT<double> middle{(i % side + 0.5) / side, (i / side + 0.5) / side};
+                const BaseGeoPoint place = tile->cartesianPointForLocalPoint(middle).toGeoPoint();
+                if (place.latitude >= -60 && !clears(place, heights[i])) tooLow.insert(cornerOf(place));
+            }
+        }
+    EXPECT_THAT(tooLow,
+                testing::ElementsAre(Corner{-130, 69}, Corner{-129, 69}, Corner{6, 29}, Corner{96, 34}, Corner{97, 34}))
+        << "where the relief has hills that don't exist";
 }
 
 TEST_F(MapData, InventedAirspacesAndWaypointsSayThatTheyAreSamples) {
@@ -213,6 +284,31 @@ TEST_F(MapData, TheSlopesOfATerrainTileLeadToTheCellsOfItsNeighbour) {
             EXPECT_NEAR(right[row * 256], last + slope, 3) << lod << ", row " << row;
             EXPECT_NEAR(right[row * 256 + 1], last + 2 * slope, 4) << lod << ", row " << row;
         }
+    }
+}
+
+TEST_F(MapData, ATownHasItsNameAtItsDot) {
+    for (const int lod : {3, 5, 6}) {
+        std::set<std::pair<int, int>> dots;
+        int namesApart = 0;
+        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt({8.55, 47.38}, lod)));
+        auto* section = tile->sections->objectAtIndex(0);
+        const auto forEachTown = [&](auto visit) {
+            for (uint32_t i = 0; i < section->points->count(); ++i) {
+                auto* point = section->points->objectAtIndex(i);
+                visit(parseProtobufMessage<Geo::Locality>(section->attributes->objectAtIndex(i)),
+                      std::pair(point->x, point->y));
+            }
+        };
+        forEachTown([&](Geo::Locality* town, const auto& place) {
+            if (!town->hidden) dots.insert(place);
+        });
+        forEachTown([&](Geo::Locality* town, const auto& place) {
+            if (!town->hidden) return;
+            ++namesApart;
+            EXPECT_TRUE(dots.contains(place)) << town->name->utf8() << " at level " << lod;
+        });
+        EXPECT_GT(namesApart, 0) << lod;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "core/remote/BaseRPC.h"
 #include "core/settings/ConfigurationManager.h"
 #include "fixtures/ChangedSettings.h"
+#include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/ScriptedFlight.h"
 #include "geography/magnetism/MagneticDeclinationManager.h"
@@ -148,6 +149,7 @@ TEST_F(Sensors, TellWhatTheyKnowAlsoWhenTheFirstReceiverHasNoFix) {
                            SensorGroup::Location));
         EXPECT_STREQ(manager->getSources()->stringForKey("vsc_loc"_S)->utf8(), "seeing");
     }
+    EXPECT_GE(blind->altitudeBefore, 500) << "it can read what others tell";
     const double climb = vehicle->getVerticalSpeed();
     EXPECT_GT(climb, 2) << "from the altitudes";
     ASSERT_TRUE(report(blind, Dict(vehicleKey::airspeed, 50), SensorGroup::AirData));
@@ -320,4 +322,40 @@ TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
     flight.arriveAfter(100, {overTheOcean(3600)});
     EXPECT_EQ(events.size(), 5u) << "taxiing alone is no flight";
     EXPECT_TRUE(!log->takeOffTime && log->landings == 0 && log->distance == 0);
+}
+
+TEST(FlightLog, AGliderThatHangsInTheWindAboveAFieldHasNotLanded) {
+    const BaseGeoPoint bern{7.4988, 46.9127};
+    for (const double ground : {500.0, double(NAN)}) {
+        ScriptedFlight flight;
+        const auto landings = makeRetained<Heard>(notification::landingDetected);
+        flight.arriveAfter(3, {.position = bern, .speed = 30, .altitude = 1100, .ground = ground, .airspeed = 23});
+        flight.arriveAfter(9, {.position = bern, .speed = 9, .altitude = 1100, .ground = ground, .airspeed = 23});
+        EXPECT_EQ(landings->all->count(), 0u) << ground;
+        flight.arriveAfter(9, {.position = bern, .speed = 0, .altitude = 500, .ground = ground, .airspeed = 14});
+        EXPECT_EQ(landings->all->count(), 1u) << ground;
+    }
+}
+
+TEST(FlightLog, TellsOfASimulatedFlightOnceTheRealAircraftHasComeToRest) {
+    constexpr BaseGeoPoint atSea{-30, 0};
+    for (const bool recordsTimes : {true, false})
+        for (const double speed : {4, 20}) {  // a taxi alone, and a flight
+            ChangedSettings settings;
+            settings.set(setting::recordsFlightTimes, recordsTimes);
+            ScriptedFlight flight;
+            const auto fliesInSimulator = [&] {
+                const auto takeOffs = makeRetained<Heard>(notification::takeOffSpeedReached);
+                SensorsModeManager::sharedInstance()->setMode(Simulation);
+                flight.arriveAfter(3, {.position = atSea, .speed = 20});
+                SensorsModeManager::sharedInstance()->setMode(HardwareDevices);
+                return takeOffs->all->count() > 0;
+            };
+            flight.arriveAfter(3, {.position = atSea, .speed = speed});
+            EXPECT_FALSE(fliesInSimulator());
+            flight.arriveAfter(3, {atSea});
+            EXPECT_FALSE(fliesInSimulator());
+            for (const double seconds : {3, 100}) flight.arriveAfter(seconds, {atSea});
+            EXPECT_TRUE(fliesInSimulator()) << recordsTimes << " " << speed;
+        }
 }

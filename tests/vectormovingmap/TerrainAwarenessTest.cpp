@@ -36,7 +36,10 @@ TEST_F(TerrainAwareness, WarnsByTheAircraftsLowestAltitudeAndSaysNothingWithoutO
     const uint32_t unpainted = colorAt(middle);
     background()->addSource(make<ScriptedLoader>(plateau));
     settle();
-    VEScene::setTerrainAwarenessColors({{{0, 1, 0, 1}, {0, 0, 1, 1}, {1, 0, 0, 1}}}, 100);
+    {
+        const MapsContext context(window);
+        VEScene::setTerrainAwarenessColors({{{0, 1, 0, 1}, {0, 0, 1, 1}, {1, 0, 0, 1}}}, 100);
+    }
 
     const double none = std::nan("");
     const struct {

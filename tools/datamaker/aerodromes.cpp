@@ -1,5 +1,7 @@
 #include "datamaker/aerodromes.h"
 
+#include <algorithm>
+
 #include "core/values/Units.h"
 #include "datamaker/sources.h"
 #include "geography/geodesy/GeoCalculus.h"
@@ -17,6 +19,15 @@ Value valueNamed(const std::map<std::string, Value>& values, const TableRow& row
     return found->second;
 }
 
+/// None for a place that belongs to no country.
+uint32_t countryIn(const TableRow& row, std::size_t column) {
+    const std::string& letters = row.text(column);
+    const bool isCode =
+        letters.size() == 2 && std::ranges::all_of(letters, [](char letter) { return letter >= 'A' && letter <= 'Z'; });
+    if (!isCode && !letters.empty()) row.reject("\"" + letters + "\" is no country code such as CH");
+    return Aero::countryNumber(letters);
+}
+
 PlacedWaypoint aerodromeOf(const TableRow& row) {
     static const std::map<std::string, std::pair<WaypointType, uint32_t>> typesAndWeights = {
         {"large", {WaypointType::Airport, 2}},         {"medium", {WaypointType::Airport, 1}},
@@ -27,6 +38,7 @@ PlacedWaypoint aerodromeOf(const TableRow& row) {
     std::tie(aerodrome->type, aerodrome->weight) = valueNamed(typesAndWeights, row, 1);
     aerodrome->elevation = static_cast<float>(row.number(4) * metresPerFoot);
     aerodrome->name = str(row.text(5));
+    aerodrome->country = countryIn(row, 6);
     return {row.position(2), aerodrome};
 }
 

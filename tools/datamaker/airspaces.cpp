@@ -1,5 +1,6 @@
 // The airspaces of a GeoJSON file.
 
+#include "core/values/SmartEnum.h"
 #include "datamaker/GeoJSON.h"
 #include "datamaker/Outline.h"
 #include "datamaker/Page.h"
@@ -62,15 +63,33 @@ static void refuseWhatIsNeverDrawn(const GeoJSONFeature& airspace) {
         throw SourceError(airspace.place, "would never be drawn: it has no area, or half the globe");
 }
 
+static constexpr std::array typesWithoutStyle = {Aero::AirspaceType::Unknown,   Aero::AirspaceType::Z,
+                                                 Aero::AirspaceType::CTA,       Aero::AirspaceType::TMA,
+                                                 Aero::AirspaceType::RadarZone, Aero::AirspaceType::WW};
+
+static bool hasStyle(Aero::AirspaceType type) { return !std::ranges::count(typesWithoutStyle, type); }
+
+/// "A, B, C" and so on.
+static std::string namesOfStyledTypes() {
+    const SmartEnumBase types(declarationOf(Aero::AirspaceType()).text);
+    std::map<int64_t, BaseString*> names;
+    for (auto [value, name] : *types.values()->namesByValue)
+        names[longLongValueOfObject(value)] = castToBaseString(name);
+    std::string list;
+    for (const auto& [value, name] : names)
+        if (hasStyle(static_cast<Aero::AirspaceType>(value)))
+            list.append(list.empty() ? "" : ", ").append(name->view());
+    return list;
+}
+
 static std::vector<GeoJSONFeature> readAirspaces(const Sources& sources) {
     ensureAeroMessagesRegistered();
     auto airspaces =
         readGeoJSON(sources.project + "/airspaces.geojson", GeoJSONGeometry::Polygons, Aero::Airspace::className);
-    using enum Aero::AirspaceType;
     for (const GeoJSONFeature& airspace : airspaces)
-        for (const auto unstyled : {Unknown, Z, CTA, TMA, RadarZone, WW})
-            if (cast<Aero::Airspace>(airspace.attributes)->type == unstyled)
-                throw SourceError(airspace.place, "would never be drawn: its \"type\" must be its class, from A to G");
+        if (!hasStyle(cast<Aero::Airspace>(airspace.attributes)->type))
+            throw SourceError(airspace.place,
+                              "would never be drawn: its \"type\" must be one of " + namesOfStyledTypes());
     return airspaces;
 }
 

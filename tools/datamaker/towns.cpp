@@ -15,11 +15,10 @@ constexpr int64_t faceExtent = 1 << 22;
 
 constexpr Box dot = Box::around(5, 5);
 
-/// Where a name stands. That is above the dot, or else it is a feature of its own and ends at its position.
+/// Where a name stands, seen from its dot.
 struct Name {
-    BaseGeoPoint position;
+    uint32_t side;  ///< as the style sheet numbers them; 0 is above
     Box box;
-    bool isApart;
     double cost;
 };
 
@@ -39,7 +38,7 @@ public:
         if (!isRequired && !hasRoom(town, name)) return false;
         for (Page* target : {&page, &townsAlone}) {
             target->add(town.position, dot);
-            target->add(name.position, name.box);
+            target->add(town.position, name.box);
         }
         towns.push_back({&town, name});
         return true;
@@ -57,22 +56,22 @@ private:
     Name bestName(const Town& town) const {
         const auto letters = std::ranges::count_if(town.name, [](char byte) { return (byte & 0xC0) != 0x80; });
         const double width = 4 + static_cast<double>(letters) * (town.population >= 300'000 ? 7.8 : 7);
-        const auto costOf = [&](const BaseGeoPoint& position, const Box& box) {
-            return page.crowding(position, box) + 20 * townsAlone.crowding(position, box);
+        const auto costOf = [&](const Box& box) {
+            return page.crowding(town.position, box) + 20 * townsAlone.crowding(town.position, box);
         };
-        const Box above{-width / 2, 5, width / 2, 22}, before{-width, -9, 0, 7};
-        Name best{town.position, above, false, costOf(town.position, above)};
-        // A name that stands apart drifts from its dot as one comes closer, to twice the distance until the next level
-        // takes over. The deepest one serves all below it.
+        const Box above{-width / 2, 5, width / 2, 22};
+        Name best{0, above, costOf(above)};
+        // The deepest level serves all below it, where a town is an area, and no dot.
         if (page.lod == deepestPage) return best;
 
         const std::pair<double, double> ends[] = {{-6, 0},  {-2, 10}, {-2, -9},        {-12, 0},
                                                   {-9, 10}, {-9, -9}, {width / 2, -11}};
-        for (const auto& [right, up] : ends) {
-            const BaseGeoPoint position = page.beside(town.position, right, up);
+        for (uint32_t side = 1; side <= std::size(ends); ++side) {
+            const auto [right, up] = ends[side - 1];
+            const Box box{right - width, up - 9, right, up + 7};
             const double gap = std::hypot(std::min(right, 0.0), std::max(std::abs(up) - 6, 0.0));
-            const double cost = 20 + gap * gap / 2 + costOf(position, before);
-            if (cost < best.cost) best = {position, before, true, cost};
+            const double cost = 20 + gap * gap / 2 + costOf(box);
+            if (cost < best.cost) best = {side, box, cost};
         }
         return best;
     }
@@ -96,10 +95,12 @@ std::vector<std::vector<SetTown>> setTowns(const std::vector<Town>& towns, std::
     return levels;
 }
 
-Geo::Locality* localityOf(const Town& town, bool hasDot, bool hasName) {
+/// The dot with the name above it, or one of the two alone.
+Geo::Locality* localityOf(const Town& town, bool hasDot, bool hasName, uint32_t side = 0) {
     auto* locality = make<Geo::Locality>();
     if (hasName) locality->name = str(town.name);
     locality->hidden = !hasDot;
+    locality->side = side;
     locality->population = town.population;
     locality->type = town.population >= 100000  ? Geo::LocalityType::city
                      : town.population >= 10000 ? Geo::LocalityType::town
@@ -116,8 +117,8 @@ void addLevel(int lod, const std::vector<SetTown>& towns, TileSet& tiles) {
     };
     for (const auto& [town, name] : towns) {
         BaseAutoreleaseInstance pool;
-        add(localityOf(*town, true, !name.isApart), town->position);
-        if (name.isApart) add(localityOf(*town, false, true), name.position);
+        add(localityOf(*town, true, name.side == 0), town->position);
+        if (name.side != 0) add(localityOf(*town, false, true, name.side), town->position);
     }
     for (TileCubic* tile : tilesOfLevel(lod)) {
         BaseAutoreleaseInstance pool;

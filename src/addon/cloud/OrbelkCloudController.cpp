@@ -15,6 +15,9 @@ using enum CloudSessionState;
 
 namespace {
 
+/// The setting with the names of the user whose "userid" and groups the settings keep.
+constexpr BaseString* ownerOfGroups = "cloudUserNames"_S;
+
 ConfigurationManager* settings() { return ConfigurationManager::sharedInstance(); }
 BaseDictionary* storedGroups(BaseString* key) { return orEmpty(castToBaseDictionary(settings()->getValue(key))); }
 BaseString* storedUserId() { return stringValueOfObject(settings()->getValue("userid"_S)); }
@@ -38,7 +41,7 @@ OrbelkCloudController* OrbelkCloudController::sharedInstance() { return ::shared
 
 OrbelkCloudController::OrbelkCloudController(CloudFoldersManager* folders)
     : folders(folders), cloudEnabled_(settings()->getBoolValue("cloudEnabled"_S)) {
-    recallUser();
+    session()->useStoredGroups();
 }
 
 // The session
@@ -46,128 +49,169 @@ OrbelkCloudController::OrbelkCloudController(CloudFoldersManager* folders)
 bool OrbelkCloudController::getCloudSession() {
     if (isSessionOpen()) return true;
     BaseAutoreleaseInstance pool;
-    const Lock lock = scopedLock();
+    hideForeignGroups();
+    Session* session = this->session();
+    const std::lock_guard turn(session->opening);
     if (isSessionOpen()) return true;  // another thread has opened it meanwhile
-    BaseDictionary* request = sessionRequest();
-    forgetUserBefore();
-    state_ = request ? Requested : NoCredentials;
+    BaseDictionary* request = sessionRequest(session);
+    session->state = request ? Requested : NoCredentials;
     if (!request) return false;
 
     BaseDictionary* reply = postCloudJSON("getCloudSession"_S, request);
     if (serviceRequests::hasResult(reply, "ok"_S)) {
-        beginSession(reply);
+        beginSession(session, reply);
     } else if (reply) {
         logWarning("The cloud session was refused: %S", reply->stringForKey("error"_S));
-        clearSession();
-        state_ = Refused;
+        session->forgetUser();
+        session->state = Refused;
     } else {
-        recallUser();
-        if (cloudEnabled_) prepareGroups(false);
-        state_ = Unreachable;
+        recallGroups();
+        session->state = Unreachable;
     }
     return isSessionOpen();
 }
 
-BaseDictionary* OrbelkCloudController::sessionRequest() {
-    if (BaseString* token = OrbelkServicesController::sharedInstance()->getToken()) return Dict("token"_S, token);
-    if (BaseString* name = settings()->getStringValue("OSD_Username_key"_S)) loginName_ = name;
-    if (BaseString* password = settings()->getStringValue("OSD_Password_key"_S)) password_ = password;
-    if (BaseString::getLength(loginName_) == 0 || BaseString::getLength(password_) == 0) return nullptr;
-    return Dict("login"_S, loginName_, "password"_S, BaseMD5::md5HexOfString(password_));
+BaseDictionary* OrbelkCloudController::sessionRequest(Session* session) {
+    UserAccount* account = OrbelkServicesController::sharedInstance()->account();
+    if (BaseDictionary* request = account->sessionRequest()) return request;
+    if (BaseString* name = settings()->getStringValue("OSD_Username_key"_S)) session->loginName.set(name);
+    if (BaseString* password = settings()->getStringValue("OSD_Password_key"_S)) session->password.set(password);
+    BaseString* name = session->loginName.get();
+    const bool isOfAnotherUser = !account->isFree() && !account->isNamed(name);
+    return isOfAnotherUser ? nullptr : UserAccount::requestByName(name, session->password.get());
 }
 
-BaseArray* OrbelkCloudController::userNames() {
-    BaseArray* names = OrbelkServicesController::sharedInstance()->getAccountNames();
-    return names->count() > 0 ? names : Array(loginName_);
-}
-
-/// The id and the groups that the settings keep are those of one user, and so are the files that they lead to.
-void OrbelkCloudController::forgetUserBefore() {
-    BaseArray *names = userNames(), *namesBefore = castToBaseArray(settings()->getValue("cloudUserNames"_S));
-    if (names->count() == 0) return;
-    for (BaseObject* name : *names)
-        if (orEmpty(namesBefore)->containsObject(name)) return;
-    for (BaseString* key : {"cloudUserNames"_S, "userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S})
-        settings()->removeValue(key);
-    recallUser();
-    if (cloudEnabled_) prepareGroups(false);
-}
-
-void OrbelkCloudController::recallUser() {
-    userId_ = storedUserId();
-    productionGroups_ = storedGroups("kUserGroupsProd"_S);
-    testGroups_ = storedGroups("kUserGroupsTest"_S);
-}
-
-void OrbelkCloudController::beginSession(BaseDictionary* reply) {
-    sessionId_ = reply->stringForKey("sessionid"_S);
-    parseGroups(reply->arrayForKey("groups"_S));
+void OrbelkCloudController::beginSession(Session* session, BaseDictionary* reply) {
+    Lock lock = scopedLock();
+    if (session != this->session()) return logInfo("The cloud session comes too late: its user has gone");
+    session->id.set(reply->stringForKey("sessionid"_S));
+    session->takeGroups(reply->arrayForKey("groups"_S));
     storeOrRemove("userid"_S, memberOf(reply, "userid"_S));
-    settings()->setValue("cloudUserNames"_S, userNames());
-    userId_ = storedUserId();
-    setCloudEnabled(cloudEnabled_, true);
-    cloudProfiles_ = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
-    state_ = Open;  // whatever was refused meanwhile, the session is new
+    settings()->setValue(ownerOfGroups, Array(orEmpty(userName())));
+    session->userId.set(storedUserId());
+    lock.unlock();
+    followSwitch(true);
+    session->hasProfiles = boolValueOfObject(memberOf(reply, "cloud_profiles"_S));
+    session->state = Open;  // whatever was refused meanwhile, the session is new
 }
 
 void OrbelkCloudController::closeSession() {
     const Lock lock = scopedLock();
-    clearSession();
-    cloudProfiles_ = false;
-    state_ = NotTried;
+    session_.set(make<Session>());
 }
 
-void OrbelkCloudController::clearSession() {
-    sessionId_ = loginName_ = password_ = userId_ = nullptr;
-    productionGroups_ = testGroups_ = sharedEmptyDictionary();
+void OrbelkCloudController::renewSession() {
+    BaseAutoreleaseInstance pool;
+    closeSession();
+    hideForeignGroups();
+    if (BaseString* user = userName(); !areStoredGroupsOf(user) && !user->isEmpty())
+        for (BaseString* key : {ownerOfGroups, "userid"_S, "kUserGroupsProd"_S, "kUserGroupsTest"_S})
+            settings()->removeValue(key);
+    getCloudSession();
+}
+
+// The groups of the last session
+
+BaseString* OrbelkCloudController::userName() {
+    UserAccount* account = OrbelkServicesController::sharedInstance()->account();
+    if (!account->isFree()) return account->userName();
+    BaseString* name = settings()->getStringValue("OSD_Username_key"_S);
+    return BaseString::getLength(name) > 0 ? userNamed(name) : nullptr;
+}
+
+bool OrbelkCloudController::areStoredGroupsOf(BaseString* user) {
+    BaseArray* owner = castToBaseArray(settings()->getValue(ownerOfGroups));
+    if (!user || !owner) return true;
+    for (BaseString* name : ItemsOf<BaseString>(owner))
+        if (!name->isEmpty() && name->lowercaseString()->isEqual(user)) return true;
+    return false;
+}
+
+void OrbelkCloudController::hideForeignGroups() {
+    BaseAutoreleaseInstance pool;
+    if (!areStoredGroupsOf(userName())) recallGroups();
+}
+
+void OrbelkCloudController::recallGroups() {
+    BaseAutoreleaseInstance pool;
+    Lock lock = scopedLock();
+    Session* session = this->session();
+    if (session->state == Open) return;
+    BaseString* user = userName();
+    if (areStoredGroupsOf(user))
+        session->useStoredGroups();
+    else
+        session->forgetUser();
+    // Settings of an earlier version don't name the owner, who is taken to be the first to come.
+    if (BaseString::getLength(user) > 0 && !settings()->hasValue(ownerOfGroups))
+        settings()->setValue(ownerOfGroups, Array(user));
+    const bool areShown = !cloudEnabled_ || objectsAreEqual(folders->managerId(), session->userId.get());
+    lock.unlock();
+    if (!areShown) prepareGroups(false);
+}
+
+void OrbelkCloudController::Session::useStoredGroups() {
+    userId.set(storedUserId());
+    productionGroups.set(storedGroups("kUserGroupsProd"_S));
+    testGroups.set(storedGroups("kUserGroupsTest"_S));
+}
+
+void OrbelkCloudController::Session::forgetUser() {
+    for (auto* text : {&id, &userId, &loginName, &password}) text->set(nullptr);
+    for (auto* groups : {&productionGroups, &testGroups}) groups->set(sharedEmptyDictionary());
 }
 
 // Groups
 
-void OrbelkCloudController::parseGroups(BaseArray* groups) {
-    productionGroups_ = make<BaseDictionary>();
-    testGroups_ = make<BaseDictionary>();
+void OrbelkCloudController::Session::takeGroups(BaseArray* groups) {
+    auto *production = make<BaseDictionary>(), *test = make<BaseDictionary>();
     for (auto* group : ItemsOf<BaseDictionary>(groups)) {
         BaseString* name = group->stringForKey("name"_S);
         if (!name) continue;
         BaseObject* id = memberOf(group, "id"_S);
-        productionGroups_->setObjectForKey(id, name);
-        if (memberOf(group, "test_dp_id"_S)) testGroups_->setObjectForKey(id, formatted("%S - TEST", name));
+        production->setObjectForKey(id, name);
+        if (memberOf(group, "test_dp_id"_S)) test->setObjectForKey(id, formatted("%S - TEST", name));
     }
-    saveGroups();
-}
-
-void OrbelkCloudController::saveGroups() {
-    settings()->setValue("kUserGroupsProd"_S, productionGroups_);
-    settings()->setValue("kUserGroupsTest"_S, testGroups_);
+    productionGroups.set(production);
+    testGroups.set(test);
+    settings()->setValue("kUserGroupsProd"_S, production);
+    settings()->setValue("kUserGroupsTest"_S, test);
 }
 
 void OrbelkCloudController::setCloudEnabled(bool enabled, bool save) {
     BaseAutoreleaseInstance pool;
-    const Lock lock = scopedLock();
     cloudEnabled_ = enabled;
-    if (save) settings()->setValue("cloudEnabled"_S, enabled);
-    if (enabled) {
-        prepareGroups(save);
+    followSwitch(save);
+}
+
+void OrbelkCloudController::followSwitch(bool save) {
+    prepareGroups(save);
+    if (cloudEnabled_)
         updateAllGroups(false, false, true);
-    } else {
+    else
         setDeviceOutOfSync(nullptr, true);
-        folders->setManagerId(nullptr);
-        setCurrentCloudGroup(nullptr, save);
-    }
 }
 
 void OrbelkCloudController::prepareGroups(bool save) {
-    folders->setManagerId(userId_);
-    for (BaseDictionary* groups : {productionGroups_.get(), testGroups_.get()})
+    Lock lock = scopedLock();
+    if (save) settings()->setValue("cloudEnabled"_S, cloudEnabled_.load());
+    if (!cloudEnabled_) {
+        folders->setManagerId(nullptr);
+        return setCurrentCloudGroup(nullptr, save);
+    }
+    Session* session = this->session();
+    BaseDictionary *production = session->productionGroups.get(), *test = session->testGroups.get();
+    folders->setManagerId(session->userId.get());
+    for (BaseDictionary* groups : {production, test})
         for (BaseString* name : *groups->allKeysAsStrings()) folders->addGroup(name, false);
 
     BaseString* chosen = settings()->getStringValue("currentCloudGroup"_S);
-    const bool hasChosen = chosen && (productionGroups_->containsKey(chosen) || testGroups_->containsKey(chosen));
-    const bool hasOneGroup = productionGroups_->count() == 1 && testGroups_->count() == 0;
-    BaseString* only = hasOneGroup ? productionGroups_->allKeysAsStrings()->lastObject() : nullptr;
+    const bool hasChosen = chosen && (production->containsKey(chosen) || test->containsKey(chosen));
+    const bool hasOneGroup = production->count() == 1 && test->count() == 0;
+    BaseString* only = hasOneGroup ? production->allKeysAsStrings()->lastObject() : nullptr;
     folders->setCurrentGroup(hasChosen ? chosen : only, false);
     if (save && !chosen) storeOrRemove("currentCloudGroup"_S, only);
+    lock.unlock();
     folders->notifyFoldersChanged();
 }
 
@@ -182,14 +226,14 @@ void OrbelkCloudController::setCurrentCloudGroup(BaseString* group, bool save) {
 BaseTypedDictionary<OrbelkCloudDataPackageUpdater>* OrbelkCloudController::updateAllGroups(bool includeTest,
                                                                                            bool requireLocalItems,
                                                                                            bool report) {
-    const Lock lock = scopedLock();
     auto* updaters = make<BaseTypedDictionary<OrbelkCloudDataPackageUpdater>>();
     const auto addUpdaters = [&](BaseDictionary* groups, bool production) {
         for (BaseString* name : *groups->allKeysAsStrings())
             updaters->setObjectForKey(updaterForGroup(name, production, requireLocalItems, report), name);
     };
-    addUpdaters(productionGroups_, true);
-    if (includeTest) addUpdaters(testGroups_, false);
+    Session* session = this->session();
+    addUpdaters(session->productionGroups.get(), true);
+    if (includeTest) addUpdaters(session->testGroups.get(), false);
     return updaters;
 }
 
@@ -208,49 +252,47 @@ OrbelkCloudDataPackageUpdater* OrbelkCloudController::updaterForGroup(BaseString
 }
 
 OrbelkCloudDataPackage* OrbelkCloudController::getGroupDataPackage(BaseString* group, bool production) {
-    Lock lock = scopedLock();
-    const Retained<BaseString> account = userId_;
-    BaseDictionary* request = requestForGroup(group, production);
-    lock.unlock();
+    Session* session = this->session();
+    BaseString* account = session->userId.get();
+    BaseDictionary* request = session->requestForGroup(group, production);
     request->setObjectForKey(production ? "production"_S : "test"_S, "data_package"_S);
-    BaseDictionary* reply = request->containsKey("group_id"_S) ? call("getGroupDataPackage"_S, request) : nullptr;
+    const bool isKnown = request->containsKey("group_id"_S);
+    BaseDictionary* reply = isKnown ? call(session, "getGroupDataPackage"_S, request) : nullptr;
     return make<OrbelkCloudDataPackage>(orEmpty(reply)->objectForKey<BaseDictionary>("data_package"_S), group,
                                         production, account);
 }
 
 bool OrbelkCloudController::isOfUser(OrbelkCloudDataPackage* package) {
-    const Lock lock = scopedLock();
-    return objectsAreEqual(package->getAccount(), userId_);
+    return objectsAreEqual(package->getAccount(), session()->userId.get());
 }
 
 bool OrbelkCloudController::setMemberDataPackage(OrbelkCloudDataPackage* package) {
-    Lock lock = scopedLock();
-    if (!package->isProduction() || !isOfUser(package)) return false;
-    BaseDictionary* request = requestForGroup(package->getGroup(), true);
-    lock.unlock();
+    Session* session = this->session();
+    if (!package->isProduction() || !objectsAreEqual(package->getAccount(), session->userId.get())) return false;
+    BaseDictionary* request = session->requestForGroup(package->getGroup(), true);
     request->setObjectForKey(package->getId(), "package_id"_S);
-    return request->containsKey("group_id"_S) && call("setMemberDataPackage"_S, request);
+    return request->containsKey("group_id"_S) && call(session, "setMemberDataPackage"_S, request);
 }
 
 bool OrbelkCloudController::setDeviceOutOfSync(BaseString* group, bool enabled) {
-    return enabled && call("setDeviceOutOfSync"_S, requestForGroup(group, true));
+    Session* session = this->session();
+    return enabled && call(session, "setDeviceOutOfSync"_S, session->requestForGroup(group, true));
 }
 
 // Requests
 
-BaseDictionary* OrbelkCloudController::requestForGroup(BaseString* group, bool production) {
-    const Lock lock = scopedLock();
-    return Dict("group_id"_S, (production ? productionGroups_ : testGroups_)->objectForKey(group), "sessionid"_S,
-                sessionId_, "device_id"_S, BaseDeviceIdentifier::sharedInstance()->getAppUniqueId());
+BaseDictionary* OrbelkCloudController::Session::requestForGroup(BaseString* group, bool production) {
+    return Dict("group_id"_S, (production ? productionGroups : testGroups).get()->objectForKey(group), "sessionid"_S,
+                id.get(), "device_id"_S, BaseDeviceIdentifier::sharedInstance()->getAppUniqueId());
 }
 
-BaseDictionary* OrbelkCloudController::call(BaseString* method, BaseDictionary* params) {
+BaseDictionary* OrbelkCloudController::call(Session* session, BaseString* method, BaseDictionary* params) {
     BaseDictionary* reply = postCloudJSON(method, params);
     if (serviceRequests::hasResult(reply, "ok"_S)) return reply;
     if (!reply) return nullptr;
     logWarning("The cloud service refused %S: %S", method, reply->stringForKey("error"_S));
     CloudSessionState expired = Open;
-    state_.compare_exchange_strong(expired, Refused);
+    session->state.compare_exchange_strong(expired, Refused);
     return nullptr;
 }
 

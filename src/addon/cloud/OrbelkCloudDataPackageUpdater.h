@@ -8,7 +8,7 @@ namespace notification {
 /// What the host is to unpack or remove: "profilesToUnpack", "profilesToRemove", "aircraftsToUnpack",
 /// "aircraftsToRemove".
 inline constexpr BaseString* cloudProfilesArrived = "kDataPackageProcessProfiles"_S;
-/// Follows on the main thread.
+/// Posted after `cloudProfilesArrived`, on the main thread.
 inline constexpr BaseString* cloudPackageInstalled = "kDownloadedDataPackage"_S;
 }  // namespace notification
 

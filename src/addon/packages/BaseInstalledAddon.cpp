@@ -2,13 +2,20 @@
 
 #include "addon/packages/BaseInstalledAddon.h"
 
+#include <algorithm>
+#include <functional>
+#include <unordered_set>
+
 #include "addon/packages/BaseAddonsManager.h"
 #include "addon/packages/BaseStoreCatalog.h"
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
+#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
+#include "core/io/fileNames.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/objects/BaseNull.h"
 #include "core/remote/onMainThread.h"
 #include "platform/file_lock.h"
 
@@ -42,6 +49,8 @@ const RemoteClass<Addon> remote{
     {"void requestDownloadForResource(BaseString*aResourceKey)", &Addon::requestDownloadForResource},
 };
 
+bool canBeKey(BaseString* key) { return BaseString::getLength(key) > 0 && !fileNames::leavesItsFolder(key->view()); }
+
 LockedObjectSlot<BaseString>& chosenFolder() {
     static auto& folder = *new LockedObjectSlot<BaseString>();
     return folder;
@@ -59,7 +68,7 @@ BaseString* Addon::documentsFolder() {
 }
 
 Addon* Addon::addonWithKey(BaseString* key) {
-    if (BaseString::getLength(key) == 0 || fileNames::leavesItsFolder(key->view())) {
+    if (!canBeKey(key)) {
         logError("%q can't be the key of a package", key);
         return nullptr;
     }
@@ -72,6 +81,7 @@ Addon* Addon::addonWithKey(BaseString* key) {
 
 Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     setFilePath(formatted("%S%P.bir", documentsFolder(), key));
+    storedEdition_ = BaseFile::editionAtPath(filePath());
     if (!load()) setModified(false);  // a package that was only asked about needs no file
     refreshResourceSizes(true);
     announcedState_ = stateCode();
@@ -81,6 +91,13 @@ void Addon::didLoad() {
     summary_ = content->objectForKey<BaseDictionary>("metadata"_S);
     content->removeObjectForKey("metadata"_S);
     storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
+}
+
+std::unique_lock<std::recursive_mutex> Addon::lock() {
+    auto locked = BaseDocument::lock();
+    const uint64_t edition = BaseFile::editionAtPath(filePath());
+    if (std::exchange(storedEdition_, edition) != edition && catchUp()) updateInstalledResources();
+    return locked;
 }
 
 /// What another program has written since, except for resources that this one has installed anew.
@@ -101,7 +118,7 @@ void Addon::takeIn(BaseDictionary* stored) {
     }
 }
 
-/// The file alone has a summary, for who lists packages without opening them.
+/// Only the file has a summary, for code that lists packages without opening them.
 bool Addon::saveContent() {
     const platform::FileLock turn(
         fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
@@ -114,8 +131,10 @@ bool Addon::saveContent() {
     }
     const bool isSaved = BaseDocument::saveContent();
     content->removeObjectForKey("metadata"_S);
-    if (isSaved) storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
-    return isSaved;
+    if (!isSaved) return false;
+    storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
+    storedEdition_ = BaseFile::editionAtPath(filePath());
+    return true;
 }
 
 // The catalogue
@@ -134,27 +153,41 @@ void Addon::loadCatalogDetailsForAddons(BaseArray* keys) {
 
 bool Addon::loadCatalogDetailsIfNeeded() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
     return areDetailsCurrent() || setCatalogDetails(BaseStoreCatalog::sharedCatalog()->getBundleForKey(key));
 }
 
+/// All requests come before the lock, for which the host's thread may wait.
 bool Addon::setCatalogDetails(BaseDictionary* details) {
     BaseAutoreleaseInstance pool;
+    auto* fileLists = make<BaseDictionary>();
+    if (details) fetchFileLists(details, fileLists);
+    return takeCatalogDetails(details, fileLists);
+}
+
+void Addon::fetchFileLists(BaseDictionary* details, BaseDictionary* fileLists) {
+    if (areDetailsCurrent()) return;
+    if (!fileLists->containsKey(key)) {
+        BaseArray* files = BaseStoreCatalog::sharedCatalog()->filesOfBundle(key);
+        fileLists->setObjectForKey(files ? static_cast<BaseObject*>(files) : BaseNull::sharedInstance(), key);
+    }
+    for (auto* bundle : details->itemsForKey<BaseDictionary>("bundles"_S))
+        if (BaseString* partKey = bundle->stringForKey("key"_S); canBeKey(partKey))
+            addonWithKey(partKey)->fetchFileLists(bundle, fileLists);
+}
+
+bool Addon::takeCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists) {
     if (areDetailsCurrent()) return true;
-    if (details && takeCatalogDetails(details)) isFlushed_ = false;
+    if (details && useCatalogDetails(details, fileLists)) isFlushed_ = false;
     return getCatalogBundleInformation() != nullptr;
 }
 
 bool Addon::areDetailsCurrent() {
-    if (isFlushed_) return false;
-    for (Addon* part : *subAddons_)
-        if (!part->areDetailsCurrent()) return false;
-    return true;
+    return std::ranges::none_of(packages(), [](Addon* package) { return package->isFlushed_.load(); });
 }
 
-bool Addon::takeCatalogDetails(BaseDictionary* details) {
+bool Addon::useCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists) {
     // Without the list of its files, or that of a part, a package would pass for complete, whatever it lacks.
-    BaseArray* files = BaseStoreCatalog::sharedCatalog()->filesOfBundle(key);
+    BaseArray* files = castToBaseArray(fileLists->objectForKey(key));
     if (!files && details->arrayForKey("bundles"_S)->count() == 0) return false;
     const auto locked = lock();
     auto *partsBefore = static_cast<BaseArray*>(subAddons_->copy(ShareValues)), *parts = make<BaseArray>();
@@ -163,7 +196,7 @@ bool Addon::takeCatalogDetails(BaseDictionary* details) {
         Addon* part = addSubAddon(bundle->stringForKey("key"_S));
         if (!part) continue;
         parts->addObject(part);
-        arePartsKnown &= part->setCatalogDetails(bundle);
+        arePartsKnown &= part->takeCatalogDetails(bundle, fileLists);
     }
     subAddons_->removeObjectsPassingTest([remaining = arePartsKnown ? parts : partsBefore](BaseObject* part) {
         return !remaining->containsObject(part);
@@ -183,7 +216,7 @@ Addon* Addon::addSubAddon(BaseString* partKey) {
     if (!part) return nullptr;
     static auto& nesting = *new std::mutex();  // or two threads could put two packages into each other
     const std::lock_guard lock(nesting);
-    if (part->includes(this)) {
+    if (const auto included = part->packages(); std::ranges::find(included, this) != included.end()) {
         logWarning("The package %S can't be a part of %S, which it includes", partKey, key.get());
         return nullptr;
     }
@@ -191,16 +224,26 @@ Addon* Addon::addSubAddon(BaseString* partKey) {
     return part;
 }
 
-bool Addon::includes(Addon* addon) {
-    if (addon == this) return true;
-    for (Addon* part : *subAddons_)
-        if (part->includes(addon)) return true;
-    return false;
+std::vector<Addon*> Addon::packages() {
+    std::vector<Addon*> packages;
+    std::unordered_set<Addon*> seen;
+    const std::function<void(Addon*)> add = [&](Addon* addon) {
+        if (!seen.insert(addon).second) return;
+        for (Addon* part : *addon->subAddons_) add(part);
+        packages.push_back(addon);
+    };
+    add(this);
+    return packages;
+}
+
+std::vector<Addon*> Addon::leaves() {
+    std::vector<Addon*> leaves = packages();
+    std::erase_if(leaves, [](Addon* package) { return package->hasSubAddons(); });
+    return leaves;
 }
 
 void Addon::flushCatalogDetails() {
-    isFlushed_ = true;
-    for (Addon* part : *subAddons_) part->flushCatalogDetails();
+    for (Addon* package : packages()) package->isFlushed_ = true;
 }
 
 BaseString* Addon::getName() {
@@ -210,10 +253,11 @@ BaseString* Addon::getName() {
 }
 
 BaseDictionary* Addon::getCatalogResource(BaseString* resourceKey) {
-    const auto locked = lock();
-    for (Addon* part : *subAddons_)
-        if (BaseDictionary* resource = part->getCatalogResource(resourceKey)) return resource;
-    return catalogResources_->objectForKey(resourceKey);
+    for (Addon* package : packages()) {
+        const auto locked = package->lock();
+        if (BaseDictionary* resource = package->catalogResources_->objectForKey(resourceKey)) return resource;
+    }
+    return nullptr;
 }
 
 BaseArray* Addon::getCatalogResourcesInformation() {
@@ -254,10 +298,11 @@ bool Addon::hasLocalResources() {
 }
 
 uint32_t Addon::updateCount() {
-    const auto locked = lock();
-    if (!hasSubAddons()) return updates_->count();
     uint32_t count = 0;
-    for (Addon* part : *subAddons_) count += part->updateCount();
+    for (Addon* leaf : leaves()) {
+        const auto locked = leaf->lock();
+        count += leaf->updates_->count();
+    }
     return count;
 }
 
@@ -281,22 +326,24 @@ InstalledResourceState Addon::getStateForResource(BaseString* resourceKey) {
 }
 
 BaseArray* Addon::getAllResources() {
+    if (hasSubAddons()) {
+        auto* all = make<BaseArray>();
+        for (Addon* leaf : leaves()) all->addObjectsFromArray(leaf->getAllResources());
+        return all;
+    }
     const auto locked = lock();
-    auto* all = make<BaseArray>();
-    for (Addon* part : *subAddons_) all->addObjectsFromArray(part->getAllResources());
-    if (hasSubAddons()) return all;
-
+    auto* resources = make<BaseArray>();
     BaseDictionary* source = catalogResources_->count() > 0 ? catalogResources_.get() : content.get();
     for (BaseString* resourceKey : *source->allKeysAsStrings()) {
         BaseAutoreleaseInstance pool;
         BaseDictionary* resource = source->dictionaryForKey(resourceKey);
         BaseString* name = resource->stringForKey("name"_S);
-        all->addObject(Dict("name"_S, name ? name->stringByDecodingURL() : nullptr, "hash"_S,
-                            resource->objectForKey("hash"_S), "key"_S, resourceKey, "size"_S,
-                            resource->objectForKey("size"_S), "state"_S,
-                            static_cast<uint32_t>(getStateForResource(resourceKey))));
+        resources->addObject(Dict("name"_S, name ? name->stringByDecodingURL() : nullptr, "hash"_S,
+                                  resource->objectForKey("hash"_S), "key"_S, resourceKey, "size"_S,
+                                  resource->objectForKey("size"_S), "state"_S,
+                                  static_cast<uint32_t>(getStateForResource(resourceKey))));
     }
-    return sortByName(all);
+    return sortByName(resources);
 }
 
 // Downloads
@@ -304,18 +351,20 @@ BaseArray* Addon::getAllResources() {
 void Addon::requestDownloadUninstalled() { requestDownloads(&Addon::uninstalled_); }
 void Addon::requestDownloadUpdates() { requestDownloads(&Addon::updates_); }
 
-// The queue belongs to the main thread. That must not wait for our lock, which is held while the catalogue is fetched.
+// The queue belongs to the main thread, which may be waiting for our lock.
 
 void Addon::requestDownloads(const Retained<Resources> Addon::*resources) {
-    BaseAutoreleaseInstance pool;
-    for (Addon* part : *subAddons_) part->requestDownloads(resources);
-    auto* wanted = sortByName((this->*resources)->allValues());
-    BaseString* name = getName();
-    rpc::runAndWaitOnMainThread([&] {
-        for (auto* resource : ItemsOf<BaseDictionary>(wanted))
-            BaseAddonsManager::sharedManager()->downloadResource(resource, name, true);
-        BaseCurlDownloadQueue::sharedDownloadQueue()->save();
-    });
+    for (Addon* package : packages()) {
+        BaseAutoreleaseInstance pool;
+        package->lock().unlock();  // what another program has installed meanwhile isn't wanted any more
+        auto* wanted = sortByName((package->*resources)->allValues());
+        BaseString* name = package->getName();
+        rpc::runAndWaitOnMainThread([&] {
+            for (auto* resource : ItemsOf<BaseDictionary>(wanted))
+                BaseAddonsManager::sharedManager()->downloadResource(resource, name, true);
+            BaseCurlDownloadQueue::sharedDownloadQueue()->save();
+        });
+    }
 }
 
 void Addon::requestDownloadForResource(BaseString* resourceKey) {
@@ -326,14 +375,14 @@ void Addon::requestDownloadForResource(BaseString* resourceKey) {
 
 BaseDictionary* Addon::downloadsInProgress() {
     auto* downloads = make<BaseDictionary>();
-    for (Addon* part : *subAddons_) downloads->addEntriesFromDictionary(part->downloadsInProgress());
-    if (hasSubAddons()) return downloads;
-
     auto* queue = BaseCurlDownloadQueue::sharedDownloadQueue();
-    BaseString* prefix = formatted("%S.", key.get());
-    for (int32_t position = 0; RequestedItem* item = queue->queueItemAtPosition(position); ++position) {
-        BaseString* resourceKey = orEmpty(item->getInformation())->stringForKey("key"_S, ""_S);
-        if (resourceKey->isEqual(key) || resourceKey->hasPrefix(prefix)) downloads->setObjectForKey(item, resourceKey);
+    for (Addon* leaf : leaves()) {
+        BaseString* prefix = formatted("%S.", leaf->key.get());
+        for (int32_t position = 0; RequestedItem* item = queue->queueItemAtPosition(position); ++position) {
+            BaseString* resourceKey = orEmpty(item->getInformation())->stringForKey("key"_S, ""_S);
+            if (resourceKey->isEqual(leaf->key) || resourceKey->hasPrefix(prefix))
+                downloads->setObjectForKey(item, resourceKey);
+        }
     }
     return downloads;
 }

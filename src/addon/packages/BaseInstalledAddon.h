@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "core/formats/BaseDocument.h"
 #include "core/text/BaseString.h"
 
@@ -70,7 +72,7 @@ public:
     bool removeResource(BaseString* resourceKey, bool noSave);
     bool removeAllResources();
 
-    // For people
+    // Texts for users
 
     BaseString* getDescription();
     BaseString* getStatusText();  ///< null for a package that is installed and current
@@ -89,18 +91,26 @@ private:
     void takeIn(BaseDictionary* stored) override;
     void didSave() override { updateInstalledResources(); }
 
+    /// The document's lock, after what other programs have installed or removed since was taken in.
+    std::unique_lock<std::recursive_mutex> lock();
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
     bool areDetailsCurrent();
+    /// Asks for the files of the package and its parts that are not current. Puts the answers under the packages' keys.
+    void fetchFileLists(BaseDictionary* details, BaseDictionary* fileLists);
+    bool takeCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists);
     /// False when they can't be used, or not yet.
-    bool takeCatalogDetails(BaseDictionary* details);
+    bool useCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists);
     bool hasSubAddons() { return subAddons_->count() > 0; }
-    bool includes(BaseInstalledAddon* addon);
+    /// This one and all parts, however deep: each once, and after its own parts.
+    std::vector<BaseInstalledAddon*> packages();
+    /// Of these, the packages without parts. Only their resources are counted and shown.
+    std::vector<BaseInstalledAddon*> leaves();
     BaseInstalledAddon* addSubAddon(BaseString* partKey);  ///< null when it can be no part
     PackageStateCode stateCode();
     void requestDownloads(const Retained<Resources> BaseInstalledAddon::*resources);
     void forgetVersionsBeforeRemoval(BaseArray* resourceKeys);
     bool removeOwnResource(BaseString* resourceKey);
-    // Both look at all parts, however deep.
+    // Of the package or any part, however deep
     bool hasAnyResource();
     bool lacksAnyResource();
     BaseString* installedText();
@@ -112,6 +122,7 @@ private:
 
     // Under the document's lock
     Retained<BaseDictionary> storedContent_;  ///< of the file, when this package last read or wrote it
+    uint64_t storedEdition_ = 0;              ///< of the file then
     Retained<BaseDictionary> summary_;        ///< the file's "metadata", by the last details that were known
     const Retained<Resources> catalogResources_ = makeRetained<Resources>();
     const Retained<Resources> updates_ = makeRetained<Resources>();      ///< installed with another hash

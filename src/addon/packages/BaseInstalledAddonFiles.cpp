@@ -22,7 +22,7 @@ void forgetPath(BaseDictionary* record, BaseString* path) {
     if (objectsAreEqual(record->objectForKey("path"_S), path)) record->removeObjectForKey("path"_S);
 }
 
-/// Of a folder, that of what lies directly in it.
+/// In bytes; of a folder, the files directly in it.
 int64_t sizeOf(BaseFile* file) {
     if (!file->isDirectory()) return BaseFile::fileSizeAtPath(file->getPath());
     int64_t size = 0;
@@ -81,26 +81,28 @@ void Addon::refreshResourceSizes(bool noSave) {
 }
 
 bool Addon::removeResource(BaseString* resourceKey, bool noSave) {
-    BaseAutoreleaseInstance pool;
-    const auto locked = lock();
-    for (Addon* part : *subAddons_)
-        if (part->removeResource(resourceKey, noSave)) return true;
-    if (!recordOf(resourceKey)) return false;
-    forgetVersionsBeforeRemoval(Array(resourceKey));
-    const bool isRemoved = removeOwnResource(resourceKey);
-    return (noSave || save()) && isRemoved;
+    for (Addon* package : packages()) {
+        BaseAutoreleaseInstance pool;
+        const auto locked = package->lock();
+        if (!package->recordOf(resourceKey)) continue;
+        package->forgetVersionsBeforeRemoval(Array(resourceKey));
+        const bool isRemoved = package->removeOwnResource(resourceKey);
+        if ((noSave || package->save()) && isRemoved) return true;
+    }
+    return false;
 }
 
 bool Addon::removeAllResources() {
-    BaseAutoreleaseInstance pool;
-    const auto locked = lock();
     bool areAllRemoved = true;
-    for (Addon* part : *subAddons_) areAllRemoved &= part->removeAllResources();
-    auto* resourceKeys = content->allKeysAsStrings();
-    forgetVersionsBeforeRemoval(resourceKeys);
-    for (BaseString* resourceKey : *resourceKeys) areAllRemoved &= removeOwnResource(resourceKey);
-    areAllRemoved &= save();
-    if (presentCount_ != 0) logWarning("possible remaining data after removal");
+    for (Addon* package : packages()) {
+        BaseAutoreleaseInstance pool;
+        const auto locked = package->lock();
+        auto* resourceKeys = package->content->allKeysAsStrings();
+        package->forgetVersionsBeforeRemoval(resourceKeys);
+        for (BaseString* resourceKey : *resourceKeys) areAllRemoved &= package->removeOwnResource(resourceKey);
+        areAllRemoved &= package->save();
+        if (package->presentCount_ != 0) logWarning("possible remaining data after removal");
+    }
     return areAllRemoved;
 }
 

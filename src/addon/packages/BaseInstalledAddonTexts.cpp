@@ -42,18 +42,21 @@ BaseString* Addon::getDescription() {
 }
 
 bool Addon::hasAnyResource() {
-    const auto locked = lock();
-    for (Addon* part : *subAddons_)
-        if (part->hasAnyResource()) return true;
-    return presentCount_ > 0;
+    for (Addon* package : packages()) {
+        const auto locked = package->lock();
+        if (package->presentCount_ > 0) return true;
+    }
+    return false;
 }
 
 bool Addon::lacksAnyResource() {
-    const auto locked = lock();
-    if (!getCatalogBundleInformation() && orEmpty(summary_.get())->intForKey("allCnt"_S) > presentCount_) return true;
-    for (Addon* part : *subAddons_)
-        if (part->lacksAnyResource()) return true;
-    return uninstalledCount() > 0;
+    for (Addon* package : packages()) {
+        const auto locked = package->lock();
+        const bool isDescribed = package->getCatalogBundleInformation();
+        const int32_t knownCount = isDescribed ? 0 : orEmpty(package->summary_.get())->intForKey("allCnt"_S);
+        if (knownCount > package->presentCount_ || package->uninstalledCount() > 0) return true;
+    }
+    return false;
 }
 
 BaseString* Addon::installedText() {
@@ -71,8 +74,8 @@ BaseString* Addon::getStateImageName() {
     if (needsNoFiles(key)) return installedImage;
     if (hasSubAddons()) {
         auto* images = make<BaseArray>();
-        for (Addon* part : *subAddons_)
-            if (!needsNoFiles(part->key)) images->addObject(part->getStateImageName());
+        for (Addon* leaf : leaves())
+            if (!needsNoFiles(leaf->key)) images->addObject(leaf->getStateImageName());
         for (BaseString* image : {downloadingImage, outdatedImage, installedImage, absentImage})
             if (images->containsObject(image)) return image;
         return unknownImage;
@@ -83,11 +86,12 @@ BaseString* Addon::getStateImageName() {
 }
 
 BaseString* Addon::getStateImageNameForResource(BaseString* resourceKey) {
-    for (Addon* part : *subAddons_)
-        if (BaseString* image = part->getStateImageNameForResource(resourceKey); image != absentImage) return image;
-    if (hasSubAddons()) return absentImage;
-    if (downloadsInProgress()->containsKey(resourceKey)) return downloadingImage;
-    return resourceImages[static_cast<uint32_t>(getStateForResource(resourceKey))];
+    for (Addon* leaf : leaves()) {
+        if (leaf->downloadsInProgress()->containsKey(resourceKey)) return downloadingImage;
+        const InstalledResourceState state = leaf->getStateForResource(resourceKey);
+        if (state != InstalledResourceState::NotInstalled) return resourceImages[static_cast<uint32_t>(state)];
+    }
+    return absentImage;
 }
 
 BaseString* Addon::getStateStringForResource(BaseString* resourceKey) {

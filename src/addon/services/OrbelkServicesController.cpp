@@ -3,10 +3,10 @@
 #include "addon/cloud/OrbelkCloudController.h"
 #include "addon/services/serviceRequests.h"
 #include "communication/URLHelper.h"
-#include "core/formats/BaseMD5.h"
 #include "core/io/BaseURL.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/objects/Description.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/text/BaseLocalizationManager.h"
@@ -37,139 +37,152 @@ void OrbelkServicesController::receiveMessage(BaseString* name, BaseKeyPathStora
     logout();
 }
 
-// The state
+// The account
 
-void OrbelkServicesController::setState(ServicesSessionState state) {
-    state_ = state;
+UserAccount* OrbelkServicesController::account() {
+    const std::lock_guard lock(accountLock_);
+    return retainAutorelease(account_.get());
+}
+
+void OrbelkServicesController::setState(ServicesSessionState state) { changeState(account(), state); }
+
+void OrbelkServicesController::changeState(UserAccount* account, ServicesSessionState state) {
+    account->state = state;
+    if (account != this->account()) return;
     NotificationCenter::notifyOnMainThread(notification::servicesStateChanged, nullptr, this);
-    const ServicesSessionState now = state_;
+    const ServicesSessionState now = account->state;
     if (now == Announced) NotificationCenter::notify(notification::loggedIn, nullptr, this);
     if (now == LoggedOut) NotificationCenter::notify(notification::loggedOut, nullptr, this);
 }
 
-bool OrbelkServicesController::isLoggedIn(bool strict) const {
-    return strict ? state_ == Announced : state_ > LoggedOut;
+bool OrbelkServicesController::isLoggedIn(bool strict) {
+    const ServicesSessionState state = getState();
+    return strict ? state == Announced : state > LoggedOut;
 }
 
-bool OrbelkServicesController::hasSession() const {
-    const ServicesSessionState state = state_;
-    return state == LoggedIn || state >= Announced;
+void OrbelkServicesController::setCredentials(BaseString* login, BaseString* password) {
+    BaseAutoreleaseInstance pool;
+    const bool isOther = BaseString::getLength(login) > 0 && !account()->fits(login, password);
+    if (isOther) leaveAccount();
+    UserAccount* account = this->account();
+    account->login.set(login);
+    account->password.set(password);
+    if (isOther) OrbelkCloudController::sharedInstance()->closeSession();
+    if (login) return;
+    account->answeredName.set(nullptr);
+    account->email.set(nullptr);
+    account->fullName.set(nullptr);
+}
+
+void OrbelkServicesController::setToken(BaseString* token) {
+    BaseAutoreleaseInstance pool;
+    const bool isOther = token && !objectsAreEqual(token, account()->token.get());
+    if (isOther && !account()->isNameAlone()) leaveAccount();
+    account()->token.set(token);
+    if (isOther) OrbelkCloudController::sharedInstance()->closeSession();
+}
+
+void OrbelkServicesController::setAccessToken(BaseString* accessToken, BaseString* method) {
+    BaseAutoreleaseInstance pool;
+    if (accessToken && !account()->isNameAlone()) leaveAccount();
+    account()->accessTokenMethod.set(method);
+    account()->accessToken.set(accessToken);
+    if (accessToken) OrbelkCloudController::sharedInstance()->closeSession();
+}
+
+/// Call before taking the credentials of another user.
+void OrbelkServicesController::leaveAccount() {
+    if (UserAccount* account = this->account(); !account->isFree()) endSession(account, LoggedOut);
 }
 
 // Logging in and out
 
-void OrbelkServicesController::setCredentials(BaseString* login, BaseString* password) {
-    if (isOfAnotherUser(login)) endSession(LoggedOut);
-    login_.set(login);
-    password_.set(password);
-    if (login) return;
-    userName_.set(nullptr);
-    email_.set(nullptr);
-    fullName_.set(nullptr);
-}
-
-bool OrbelkServicesController::isOfAnotherUser(BaseString* login) {
-    if (BaseString::getLength(login) == 0) return false;
-    const bool isAnyoneKnown = login_.get() || hasAccount();
-    return isAnyoneKnown && !Array(login_.get(), userName_.get(), email_.get())->containsObject(login);
-}
-
-BaseArray* OrbelkServicesController::getAccountNames() {
-    return hasAccount() ? Array(login_.get(), userName_.get(), email_.get()) : Array();
-}
-
-void OrbelkServicesController::setToken(BaseString* token) {
-    if (token && hasAccount() && !objectsAreEqual(token, token_.get())) setCredentials(nullptr, nullptr);
-    token_.set(token);
-}
-
-void OrbelkServicesController::setAccessToken(BaseString* accessToken, BaseString* method) {
-    if (accessToken && hasAccount()) setCredentials(nullptr, nullptr);
-    accessTokenMethod_.set(method);
-    accessToken_.set(accessToken);
-}
-
-bool OrbelkServicesController::hasCredentials() {
-    return accessToken_.get() || token_.get() ||
-           (!orEmpty(login_.get())->isEmpty() && !orEmpty(password_.get())->isEmpty());
-}
-
 bool OrbelkServicesController::login() {
     BaseAutoreleaseInstance pool;
-    if (!hasCredentials()) {
-        setState(NoCredentials);
+    UserAccount* account = this->account();
+    if (!account->hasCredentials()) {
+        changeState(account, NoCredentials);
         return false;
     }
-    setState(LoggedIn);
-    BaseDictionary* reply = sendLogin();
-    lastLoginReply_.set(reply);
+    const uint32_t number = ++account->logins;
+    changeState(account, LoggedIn);
+    OrbelkCloudController* cloud = OrbelkCloudController::sharedInstance();
+    cloud->hideForeignGroups();
+    BaseDictionary* reply = sendLogin(account);
+    const bool isAccepted = hasResult(reply, "ok"_S);
+    if (account != this->account() || (!isAccepted && number != account->logins)) {
+        logInfo("A login has ended after another one was begun, and doesn't count");
+        return false;
+    }
+    account->lastLoginReply.set(reply);
     if (!reply) {
-        setState(Unreachable);
+        cloud->recallGroups();
+        changeState(account, Unreachable);
         return false;
     }
-    if (hasResult(reply, "ok"_S)) {
-        beginSession(reply);
-        return true;
+    if (isAccepted) {
+        beginSession(account, reply);
+        return account == this->account();
     }
     lastError_.set(reply->stringForKey("error"_S));
     logWarning("The login was refused: %S", lastError_.get());
-    endSession(Refused);
+    endSession(account, Refused);
     return false;
 }
 
-BaseDictionary* OrbelkServicesController::sendLogin() {
-    if (BaseString* accessToken = accessToken_.get()) {
-        BaseString* url = urlOfMethod(accessTokenMethod_.get());
-        setAccessToken(nullptr, nullptr);
+BaseDictionary* OrbelkServicesController::sendLogin(UserAccount* account) {
+    if (BaseString* accessToken = account->accessToken.get()) {
+        BaseString* url = urlOfMethod(account->accessTokenMethod.get());
+        account->accessToken.set(nullptr);
+        account->accessTokenMethod.set(nullptr);
         BaseString* form = BaseURL::queryStringFromDictionary(Dict("access_token"_S, accessToken));
         return serviceRequests::replyIn(serviceRequests::post(url, form, "application/x-www-form-urlencoded"_S), url);
     }
-    if (BaseString* token = token_.get()) {
+    if (account->token.get())
         logDebug("Trying to login with a token on server %S", baseURL());
-        return postJSONToMethod("auth/login"_S, Dict("token"_S, token));
-    }
-    logDebug("Trying to login with user %S on server %S", login_.get(), baseURL());
-    return postJSONToMethod("auth/login"_S,
-                            Dict("login"_S, login_.get(), "password"_S, BaseMD5::md5HexOfString(password_.get())));
+    else
+        logDebug("Trying to login with user %S on server %S", account->login.get(), baseURL());
+    return postJSONToMethod("auth/login"_S, account->sessionRequest());
 }
 
-void OrbelkServicesController::beginSession(BaseDictionary* reply) {
-    replaceSession(reply->stringForKey("sessionid"_S));
-    userName_.set(reply->stringForKey("username"_S));
-    email_.set(reply->stringForKey("email"_S));
-    token_.set(reply->stringForKey("token"_S));
-    fullName_.set(
+void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary* reply) {
+    account->sessionId.set(reply->stringForKey("sessionid"_S));
+    account->answeredName.set(reply->stringForKey("username"_S));
+    account->email.set(reply->stringForKey("email"_S));
+    account->token.set(reply->stringForKey("token"_S));
+    account->fullName.set(
         formatted("%S %S", reply->stringForKey("first_name"_S, ""_S), reply->stringForKey("last_name"_S, ""_S))
             ->trim());
-    OrbelkCloudController::sharedInstance()->getCloudSession();
+    account->learnNames();
+    OrbelkCloudController::sharedInstance()->renewSession();
+    if (account != this->account()) return;
     const bool isAdministrator = objectsAreEqual(reply->objectForKey("web_admin_version"_S), "data_package_admin"_S);
     ConfigurationManager::sharedInstance()->setValue("account.admin"_S, isAdministrator);
 }
 
-/// Who hears of the new state may log in again at once: all is forgotten before.
-void OrbelkServicesController::endSession(ServicesSessionState state) {
-    setCredentials(nullptr, nullptr);
-    token_.set(nullptr);
-    if (state == LoggedOut) lastLoginReply_.set(nullptr);
-    replaceSession(nullptr);
+/// Forgets the old session before it posts the new state, since a subscriber may log in again at once.
+void OrbelkServicesController::endSession(UserAccount* account, ServicesSessionState state) {
+    const auto next = makeRetained<UserAccount>(state, state == LoggedOut ? nullptr : account->lastLoginReply.get());
+    {
+        const std::lock_guard lock(accountLock_);
+        if (account_ != account) return;
+        account_ = next;
+    }
+    OrbelkCloudController::sharedInstance()->closeSession();
     ConfigurationManager::sharedInstance()->setValue("account.admin"_S, false);
-    setState(state);
-}
-
-/// The cloud session ends with the one that it was opened in: nobody acts in the name of the user before.
-void OrbelkServicesController::replaceSession(BaseString* sessionId) {
-    BaseString* before = sessionId_.get();
-    sessionId_.set(sessionId);
-    if (before && !objectsAreEqual(before, sessionId)) OrbelkCloudController::sharedInstance()->closeSession();
+    changeState(next, state);
 }
 
 bool OrbelkServicesController::logout() {
     BaseAutoreleaseInstance pool;
-    BaseDictionary* reply = postJSONToMethod("auth/logout"_S, Dict("sessionID"_S, sessionId_.get()));
+    UserAccount* account = this->account();
+    BaseString* sessionId = account->sessionId.get();
+    BaseDictionary* reply = postJSONToMethod("auth/logout"_S, Dict("sessionID"_S, sessionId));
     const bool wasOver =
         hasResult(reply, "nok"_S) && objectsAreEqual(reply->objectForKey("error"_S), "not_authenticated"_S);
-    if (hasResult(reply, "ok"_S) || wasOver) endSession(LoggedOut);
-    return !hasSession();
+    const bool isSameSession = objectsAreEqual(sessionId, account->sessionId.get());
+    if ((hasResult(reply, "ok"_S) || wasOver) && isSameSession) endSession(account, LoggedOut);
+    return account != this->account() || !account->hasSession();
 }
 
 // Methods
@@ -180,7 +193,7 @@ BaseString* OrbelkServicesController::baseURL() {
 }
 
 BaseString* OrbelkServicesController::urlOfMethod(BaseString* method) {
-    return formatted("%S/WS/%S", baseURL(), orEmpty(method));
+    return formatted("%S%P%P", baseURL(), "WS", orEmpty(method));
 }
 
 BaseDictionary* OrbelkServicesController::postJSONToMethod(BaseString* method, BaseDictionary* params) {
@@ -189,7 +202,7 @@ BaseDictionary* OrbelkServicesController::postJSONToMethod(BaseString* method, B
 
 BaseObject* OrbelkServicesController::getDataWithSession(BaseString* method) {
     BaseString* url =
-        formatted("%S?sessionid=%S", urlOfMethod(method), orEmpty(sessionId_.get())->stringByEncodingURL());
+        formatted("%S?sessionid=%S", urlOfMethod(method), orEmpty(account()->sessionId.get())->stringByEncodingURL());
     return orEmpty(serviceRequests::replyIn(serviceRequests::get(url), url))->objectForKey("data"_S);
 }
 
@@ -200,9 +213,10 @@ BaseObject* OrbelkServicesController::callMethodWithParams(BaseString* method, B
         if (outError) *outError = error;
         return nullptr;
     };
-    if (requireLogin && !hasSession()) return fail(localizedText("error_not_logged_in"_S));
+    UserAccount* account = this->account();
+    if (requireLogin && !account->hasSession()) return fail(localizedText("error_not_logged_in"_S));
     if (!params) params = make<BaseDictionary>();
-    if (BaseString* sessionId = sessionId_.get()) params->setObjectForKey(sessionId, "sessionID"_S);
+    if (BaseString* sessionId = account->sessionId.get()) params->setObjectForKey(sessionId, "sessionID"_S);
 
     BaseDictionary* reply = postJSONToMethod(method, params);
     if (!reply) return fail(localizedText("response_error_server"_S));

@@ -1,10 +1,8 @@
 #pragma once
 
-#include <atomic>
+#include <mutex>
 
-#include "core/containers/BaseDictionary.h"
-#include "core/text/BaseString.h"
-#include "core/values/LockedObjectSlot.h"
+#include "addon/services/UserAccount.h"
 
 namespace notification {
 /// On the main thread. The sender of this and the next two is the controller.
@@ -19,15 +17,6 @@ inline constexpr BaseString* logoutRequested = "OV_Request_logout"_S;
 
 class BaseOperationQueue;
 
-enum class ServicesSessionState : int32_t {
-    NoCredentials = 0,
-    LoggedIn = 1,  ///< already while the login is on its way
-    Refused = 2,
-    Unreachable = 4,
-    LoggedOut = 5,
-    Announced = 6,  ///< logged in, and the host has said so
-};
-
 /// The client of the web services: holds the user's one session and calls methods in it.
 ///
 /// The host gives the credentials and calls `login`. Any thread may call, and is blocked for up to a minute by each
@@ -41,23 +30,29 @@ public:
 
     /// Until it is set, the setting "VoskelServicesMainURL".
     void setBaseURL(BaseString* url) { baseURL_.set(url); }
-    /// Without a login name, the user's names and address are forgotten too. Those of another user than before end the
-    /// session here and forget the token, so a token of theirs is set afterwards.
+
+    // Setting the credentials of another user ends the session on this device at once, and discards all that is known
+    // of the user before.
+
+    /// Another password counts as another user, since several users may share an address. Without a login name, the
+    /// user's names and address are forgotten too. Set a token of the same user after this.
     void setCredentials(BaseString* login, BaseString* password);
-    /// Another token than before may be another user's: the credentials are forgotten.
+    /// Another token than before counts as another user's, unless it is set between a name and the login.
     void setToken(BaseString* token);
-    /// The next login hands it to that method, and forgets both. The credentials are forgotten as with a token.
+    /// The next login hands it to that method, and forgets both. It counts as another user's in the same way as a
+    /// token.
     void setAccessToken(BaseString* accessToken, BaseString* method);
 
-    /// By the access token, else the token, else name and password. Opens the cloud session as well.
+    /// By the access token, else the token, else name and password. Opens the cloud session as well. False also when
+    /// other credentials were set before the answer came: it is dropped then.
     virtual bool login();
     /// Closes the cloud session as well. False while the session goes on.
     bool logout();
 
-    ServicesSessionState getState() const { return state_; }
+    ServicesSessionState getState() { return account()->state; }
     void setState(ServicesSessionState state);
     /// Only once the host has announced the login.
-    bool isLoggedIn(bool strict) const;
+    bool isLoggedIn(bool strict);
 
     /// The reply if its result is "ok", or its member `resultKey`; else null, mostly with a text in `outError`. The
     /// session's id is added to the parameters.
@@ -68,15 +63,16 @@ public:
     /// The "data" of the reply, or null.
     BaseObject* getDataWithSession(BaseString* method);
 
+    /// Whose credentials and session these are. Never null, and another one after a logout.
+    UserAccount* account();
+
     // As the last login left them
-    BaseString* getUserName() { return userName_.get(); }
-    /// All by which the user of the token or the session is known: what was typed, the name and the address.
-    BaseArray* getAccountNames();
-    BaseString* getEmail() { return email_.get(); }
-    BaseString* getFullName() { return fullName_.get(); }
-    BaseString* getToken() { return token_.get(); }
+    BaseString* getUserName() { return account()->answeredName.get(); }
+    BaseString* getEmail() { return account()->email.get(); }
+    BaseString* getFullName() { return account()->fullName.get(); }
+    BaseString* getToken() { return account()->token.get(); }
     BaseString* getLastError() { return lastError_.get(); }
-    BaseDictionary* getLastLoginReply() { return lastLoginReply_.get(); }
+    BaseDictionary* getLastLoginReply() { return account()->lastLoginReply.get(); }
 
     void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
 
@@ -86,18 +82,14 @@ public:
 private:
     BaseString* baseURL();
     BaseString* urlOfMethod(BaseString* method);
-    bool hasAccount() { return token_.get() || sessionId_.get(); }
-    bool isOfAnotherUser(BaseString* login);
-    bool hasCredentials();
-    bool hasSession() const;
-    BaseDictionary* sendLogin();
-    void beginSession(BaseDictionary* reply);
-    void endSession(ServicesSessionState state);
-    void replaceSession(BaseString* sessionId);
+    void changeState(UserAccount* account, ServicesSessionState state);
+    void leaveAccount();
+    BaseDictionary* sendLogin(UserAccount* account);
+    void beginSession(UserAccount* account, BaseDictionary* reply);
+    void endSession(UserAccount* account, ServicesSessionState state);
     void stopEventQueue();
 
-    LockedObjectSlot<BaseString> baseURL_, login_, password_, token_, accessToken_, accessTokenMethod_;
-    LockedObjectSlot<BaseString> sessionId_, userName_, email_, fullName_, lastError_;
-    LockedObjectSlot<BaseDictionary> lastLoginReply_;
-    std::atomic<ServicesSessionState> state_ = ServicesSessionState::NoCredentials;
+    LockedObjectSlot<BaseString> baseURL_, lastError_;
+    std::mutex accountLock_;
+    Retained<UserAccount> account_ = makeRetained<UserAccount>();
 };

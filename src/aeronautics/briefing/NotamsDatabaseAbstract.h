@@ -7,9 +7,9 @@
 #include "core/values/LockedObjectSlot.h"
 
 namespace notification {
-/// Both come on the main thread when a database was opened, which is the sender.
+/// Both are posted on the main thread after a database was opened; the sender is the database.
 inline constexpr BaseString* airspaceStyleChanged = "AIRSPACES_STYLE_DID_UPDATE_NOTIFICATION"_S;
-/// Follows the other.
+/// Posted right after `airspaceStyleChanged`.
 inline constexpr BaseString* briefingNotamsChanged = "notamsDBDidUpdate"_S;
 }  // namespace notification
 
@@ -20,7 +20,7 @@ class SQLWrapper;
 /// Any thread may ask. Rows come as dictionaries by column; there are none while the file is not open.
 class NotamsDatabaseAbstract : public BaseObject {
 public:
-    /// How many seconds before it begins a notice is of interest.
+    /// A notice is of interest from this many seconds before it begins.
     static constexpr double lookAhead = 12 * 3600;
 
     ~NotamsDatabaseAbstract() override;
@@ -53,8 +53,8 @@ protected:
     /// Takes the end and the start of the window, then west, east, south and north.
     virtual BaseString* areaQuery() const;
 
-    /// Runs a query for the area's west and east as they are, and a turn of the Earth further each way: longitudes are
-    /// counted from -180 or from 0, and go on beyond the antimeridian. Returns each row once.
+    /// Runs the query for the area's west and east, and for both moved by 360 degrees each way: stored longitudes begin
+    /// at -180 or at 0, and go on beyond the antimeridian. Returns each row once.
     BaseArray* rowsAtLongitudes(
         const BaseGeoRect& area,
         const std::function<void(SQLWrapper*, double west, double east, BaseArray* rows)>& query);

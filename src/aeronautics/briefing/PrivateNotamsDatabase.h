@@ -20,7 +20,8 @@ public:
     /// Replaces all rows by what the cache holds, in one step. The disk is spared where nothing has changed.
     void registerPrivateNotams(AreaCache* cache);
 
-    /// The user's own are there before they begin. Over unknown terrain a height above ground has no top: infinity.
+    /// The user's own activities are included however far ahead they begin. Over unknown terrain a height above ground
+    /// has no top: infinity.
     BaseArray* activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore, double endAfter) override;
     BaseString* iconNameForRow(BaseDictionary* row) override;
 

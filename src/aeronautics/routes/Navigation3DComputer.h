@@ -15,7 +15,7 @@ public:
     /// segments.
     static bool accountsForClimbsAndDescents();
 
-    /// Null for null. With `setETEs`, the time of each leg's segments becomes its manual one.
+    /// Null for null. With `setETEs`, each leg's manual time en route is set to the time of its segments.
     static BaseTypedArray<Navigation3DRouteSegment>* generateSegmentsFromRoute(Route* route, BaseObject* context,
                                                                                bool setETEs);
 };

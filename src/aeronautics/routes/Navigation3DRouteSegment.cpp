@@ -7,7 +7,7 @@
 Navigation3DRouteSegment::Navigation3DRouteSegment(const End& start, const End& end, double speed, const Leg& leg,
                                                    const ElevationVector& terrain, BaseObject* context)
     : start(start), end(end), speed(speed), leg(leg), context(context) {
-    GeoCalculus::inverseGeodetic(start.location, end.location, &length_, nullptr, nullptr, GeodeticMethod::Vincenty);
+    GeoCalculus::inverseGeodetic(start.location, end.location, &length_, &bearing_, nullptr, GeodeticMethod::Vincenty);
     const bool isLoaded = terrain.isFullyLoaded();
     conflictDistance_ = findConflict(terrain);
     hasTerrainConflict_ = !isLoaded || !std::isnan(conflictDistance_);

@@ -25,12 +25,13 @@ public:
                              const ElevationVector& terrain, BaseObject* context);
 
     double getLength() const { return length_; }
+    double getBearing() const { return bearing_; }  ///< at its start
     double getETE() const { return length_ / speed; }
     /// From the start of the route to that of the segment.
     double getRouteDistance() const { return leg.routeDistance + start.distance; }
     /// NaN outside 0 to 1.
     double altitudeAt(double fraction) const;
-    /// Also while the terrain is not loaded. The first mile of a route doesn't count.
+    /// True also while the terrain is not loaded. The first mile of a route doesn't count.
     bool hasTerrainConflict() const { return hasTerrainConflict_; }
     /// From the start of the route to where the segment first meets the ground, or NaN.
     double getConflictDistance() const { return conflictDistance_; }
@@ -43,7 +44,7 @@ public:
 private:
     double findConflict(const ElevationVector& terrain) const;
 
-    double length_ = 0;
+    double length_ = 0, bearing_ = 0;
     bool hasTerrainConflict_ = false;
     double conflictDistance_ = NAN;
 };

@@ -31,17 +31,19 @@ public:
     static Route* routeWithFile(BaseString* path);
     /// The name as a single component of a path.
     static BaseString* fileNameFor(BaseString* name);
-    /// A free one in the folder of the routes.
+    /// An unused path in the folder of the routes.
     static BaseString* pathForName(BaseString* name);
-    /// Those of the user's group in the cloud are never written.
+    /// Whether it belongs to the user's group in the cloud. Such routes are never written.
     bool isCloudRoute();
     /// Whether the file at its path may be written and deleted.
     bool hasOwnFile();
-    /// Beyond 1300 NM. Such a route is never written, and an edit that leads there is taken back in the route in use.
+    /// Longer than 1300 NM. Such a route is never written; in the route in use, an edit that makes it too long is
+    /// undone.
     bool isTooLong();
-    /// False also when nothing was modified.
+    /// Waits for the disk, as the host's thread must not while the map is shown. False when the file doesn't hold the
+    /// route now, and when nothing was modified.
     bool save();
-    /// Doesn't wait for the disk. What can't be written there is modified again.
+    /// Returns at once; `notification::routeSaved` is posted when the file is written.
     void saveSoon();
 
     BaseDictionary* routeDictionary();
@@ -49,7 +51,7 @@ public:
     BaseBuffer* serializedBuffer();
     /// False for what is no route, and, with the content taken all the same, for a wrong checksum.
     bool loadFromBuffer(BaseBuffer* buffer);
-    /// Without a path, and not in use.
+    /// The copy has no path, and is not in use.
     Route* copy(CopyMode = CopyValues) override;
 
     // Waypoints and legs. Null for an index that there isn't
@@ -76,7 +78,7 @@ public:
     /// Stays within the route. `force` posts also when nothing changes; `pan` asks the map to show the waypoint.
     void setSelectedLeg(int32_t index, bool notify, bool force = false, bool pan = false);
     bool isLastLegSelected();
-    /// Read from a direct-to file, and still of one leg.
+    /// Whether it was read from a direct-to file and still has one leg.
     bool isDirect();
 
     // Values of the whole route
@@ -105,9 +107,9 @@ public:
     /// Point dictionaries, each with the corridor and the safe altitude of the leg that begins there.
     BaseTypedArray<BaseDictionary>* waypointTable(bool withPatternPoints);
 
-    // After a change. A light one is of values alone, and moves no point
+    // After a change. `lightly` is for changes of values alone, which move no point
 
-    /// Removes what is there twice, links the waypoints, and recomputes the legs.
+    /// Removes repeated waypoints, links the others, and recomputes the legs.
     void recomputeGraph(bool lightly = false);
     void recomputeLegs(bool lightly);
     void recomputeLegsAndMark() { recomputeLegs(false); }
@@ -138,11 +140,8 @@ private:
 
     bool loadContent() override { return _loadInternal(); }
     bool saveContent() override { return _saveInternal(); }
-    void didSave() override { post(notification::routeSaved, Dict("route"_S, this)); }
     bool _loadInternal();
     bool _saveInternal();
-    struct Unwritten;
-    static void write(Unwritten& unwritten, const Weak<Route>& route);
     bool loadOwnFormat();
     bool loadOldFormat();
     void loadValues(BaseDictionary* stored);
@@ -166,11 +165,9 @@ private:
     int32_t selectedLeg_ = -1;
     bool isDirect_ = false;
     bool posts_ = false;  ///< it is in use
-    /// What its file holds, or would if it could be written. An edit that leads too far goes back to this, so that
-    /// nothing is lost whatever has become of the file.
+    /// What its file holds, or would hold if it could be written. The route returns to this when an edit has made it
+    /// too long, even if the file is gone.
     Retained<BaseBuffer> lastGoodText_;
-    std::atomic<bool> isOnDisk_ = false;    ///< what was saved last
-    std::shared_ptr<Unwritten> unwritten_;  ///< null before the first save
 
     Retained<BaseString> name_ = ""_S, categoryName_ = "User category"_S, fmsCategoryName_ = "none"_S;
     Retained<BaseObject> originalTimestamp_;

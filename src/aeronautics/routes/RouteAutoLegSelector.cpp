@@ -10,9 +10,15 @@
 #include "aeronautics/vehicleKeys.h"
 #include "core/text/BaseLocalizationManager.h"
 #include "core/threads/BaseTimer.h"
+#include "core/values/BaseDate.h"
 #include "core/values/Units.h"
+#include "core/values/hasElapsed.h"
 
 namespace {
+
+// Metres
+constexpr double farFromDeparture = 3 * metresPerNauticalMile;
+constexpr double tellingWay = 2000;  ///< so long that its direction is that of the flight
 
 /// A fan that begins a little before the waypoint and opens along the next leg. On the inside of a turn it reaches out
 /// from the waypoint itself, so that an aircraft which cuts the corner is caught.
@@ -37,32 +43,65 @@ BasePolygonT<BaseGeoPoint>* switchZoneAt(RouteWaypoint* waypoint, const BaseGeoP
     return zone;
 }
 
-/// How much farther it is to a waypoint from the one before it when the way leads through the position.
-double detourOf(std::span<const BaseGeoPoint> points, int32_t leg, const BaseGeoPoint& position) {
-    const BaseGeoPoint &from = points[static_cast<std::size_t>(std::max(leg - 1, 0))],
-                       &to = points[static_cast<std::size_t>(leg)];
+/// A course that isn't known leaves nothing behind.
+bool isBehind(const BaseGeoPoint& point, const BaseGeoPoint& position, double course) {
+    return std::abs(degreesFrom(-180, initialCourse(position, point) - course)) > 90;
+}
+
+/// How much farther it is to a waypoint from the one before it when the way leads through the position. Who has yet to
+/// reach the departure may be on the way there as well as to the waypoint after it.
+double detourOf(std::span<const BaseGeoPoint> points, std::size_t leg, const BaseGeoPoint& position) {
+    const bool isDeparture = leg == 0 && points.size() > 1;
+    if (isDeparture && ellipsoidDistance(position, points[1]) > ellipsoidDistance(points[0], points[1])) leg = 1;
+    const BaseGeoPoint &from = points[leg > 0 ? leg - 1 : 0], &to = points[leg];
     return ellipsoidDistance(from, position) + ellipsoidDistance(position, to) - ellipsoidDistance(from, to);
 }
 
-/// Whether the aircraft may be on its way to the active waypoint, though another would be picked by its position alone.
-bool fitsAsWell(int32_t active, int32_t picked, Route* route, const BaseGeoPoint& position) {
-    constexpr double tolerance = 600, arrival = metresPerNauticalMile;  // metres
-    const std::span<const BaseGeoPoint> points = route->getWaypointsPolygon()->points();
-    if (active < 1 || picked < 0 || active >= std::ssize(points)) return false;
-    // At the end of a round trip the next begins.
-    if (active == route->getLegCount() && ellipsoidDistance(points.back(), position) < arrival) return false;
-    return detourOf(points, active, position) <= detourOf(points, picked, position) + tolerance;
+/// The legs that an aircraft may be on, in their order: those ahead with the shortest detours. None where only legs
+/// that it has flown are near.
+std::vector<int32_t> legsAhead(std::span<const BaseGeoPoint> points, const BaseGeoPoint& position, double course) {
+    constexpr double tolerance = 600, elsewhere = 5000, none = std::numeric_limits<double>::infinity();  // metres
+    std::vector<double> detours;
+    double shortest = none, shortestAhead = none;
+    for (std::size_t leg = 0; leg < points.size(); ++leg) {
+        const double detour = detourOf(points, leg, position);
+        detours.push_back(isBehind(points[leg], position, course) ? none : detour);
+        shortest = std::min(shortest, detour);
+        shortestAhead = std::min(shortestAhead, detours.back());
+    }
+    std::vector<int32_t> legs;
+    if (shortestAhead > shortest + elsewhere) return legs;
+    for (std::size_t leg = 0; leg < points.size(); ++leg)
+        if (detours[leg] <= shortestAhead + tolerance) legs.push_back(static_cast<int32_t>(leg));
+    return legs;
+}
+
+/// The active leg if it is among them, else the one that follows it first.
+int32_t chooseFrom(std::span<const int32_t> legs, int32_t active) {
+    const auto chosen = std::ranges::lower_bound(legs, active);
+    return chosen == legs.end() ? legs.front() : *chosen;
 }
 
 }  // namespace
 
 RouteAutoLegSelector::RouteAutoLegSelector(RouteManager* manager) : manager_(manager) {
-    NotificationCenter::subscribeLambdaToNames(
-        this,
-        {notification::routeEditModeChanged, notification::routeTaken, notification::routeCleared,
-         notification::legSelected, notification::routeChanged, notification::routeReversed,
-         notification::vehicleMoved},
-        {}, NotifyMainThread);
+    const auto hear = [this](BaseString* name, auto handler) {
+        NotificationCenter::subscribe(this, name, handler, NotifyMainThread);
+    };
+    const auto hearOutsideEditMode = [=, this](BaseString* name,
+                                               void (RouteAutoLegSelector::*handler)(BaseDictionary*)) {
+        hear(name, [=, this](NotificationMessage& message) {
+            RouteManager* manager = manager_.get();
+            if (manager && !manager->isEditMode()) (this->*handler)(message.data);
+        });
+    };
+    hearOutsideEditMode(notification::vehicleMoved, &RouteAutoLegSelector::vehicleMoved);
+    hearOutsideEditMode(notification::legSelected, &RouteAutoLegSelector::legSelected);
+    hearOutsideEditMode(notification::routeChanged, &RouteAutoLegSelector::routeChanged);
+    hearOutsideEditMode(notification::routeEditModeChanged, &RouteAutoLegSelector::editModeEnded);
+    hear(notification::routeTaken, [this](NotificationMessage&) { followRoute(true); });
+    hear(notification::routeReversed, &RouteAutoLegSelector::routeReversed);
+    hear(notification::routeCleared, [this](NotificationMessage&) { followRoute(false); });
 }
 
 RouteAutoLegSelector::~RouteAutoLegSelector() = default;
@@ -72,42 +111,50 @@ void RouteAutoLegSelector::setEnabled(bool isEnabled) {
     buildSwitchZone();
 }
 
-void RouteAutoLegSelector::receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject*) {
+void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
+    const bool isReplay = values->boolForKey(vehicleKey::isReplay),
+               isSimulated = values->boolForKey(vehicleKey::isSimulated);
+    Aircraft aircraft;
+    if (!isReplay)
+        aircraft.position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
+    aircraft.speed = values->doubleForKey(vehicleKey::groundSpeed, NAN);
+    aircraft.course = values->doubleForKey(vehicleKey::course, NAN);
+    const bool isOther = aircraft.position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
+    if (isOther) pickByNextPosition();
+    aircraftDidMove(aircraft);
+}
+
+void RouteAutoLegSelector::routeChanged(BaseDictionary*) {
+    const bool wasLast = !switchZone_;
+    buildSwitchZone();
+    if (wasLast && switchZone_) selectLegForPosition();  // the aircraft may have turned back before the route did
+}
+
+void RouteAutoLegSelector::followRoute(bool hasNewStart) {
     RouteManager* manager = manager_.get();
-    if (!manager) return;
-    const bool isReversed = name->isEqual(notification::routeReversed);
-    const bool hasNewStart = isReversed || name->isEqual(notification::routeTaken);
-    if (manager->isEditMode()) {
-        if (!hasNewStart || !manager->getCurrentRoute()) return;
-        route_ = manager->getCurrentRoute();
-        buildSwitchZone();
-    } else if (name->isEqual(notification::vehicleMoved)) {
-        BaseDictionary* values = orEmpty(castToBaseDictionary(info));
-        const bool isReplay = values->boolForKey(vehicleKey::isReplay),
-                   isSimulated = values->boolForKey(vehicleKey::isSimulated);
-        const BaseGeoPoint position =
-            isReplay ? BaseGeoPoint{}
-                     : BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
-        const bool isOtherAircraft = position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
-        if (isOtherAircraft) {
-            position_ = {};
-            isChosen_ = mustLeaveZone_ = false;
-        }
-        aircraftDidMove(position);
-    } else if (name->isEqual(notification::legSelected)) {
-        selectionDidChange();
-    } else if (name->isEqual(notification::routeChanged)) {
-        buildSwitchZone();
-    } else {
+    Route* route = manager ? manager->getCurrentRoute() : nullptr;
+    const bool isEdited = manager && manager->isEditMode();
+    if (!manager || (isEdited && !(hasNewStart && route))) return;
+    route_ = route;
+    if (!isEdited) {
         zoomBand_ = widestZoomBand;
-        route_ = manager->getCurrentRoute();
         pickedLeg_ = -1;
-        isChosen_ = mustLeaveZone_ = false;
-        buildSwitchZone();
-        if (hasNewStart) checkDeparturePoint();
-        if (name->isEqual(notification::routeEditModeChanged)) position_ = {};  // the aircraft has flown on meanwhile
+        isChosen_ = mustLeaveZone_ = isOver_ = false;
     }
-    if (isReversed && route_ && route_->getLegCount() > 0) selectLegForPosition();
+    buildSwitchZone();
+    if (!isEdited && hasNewStart) checkDeparturePoint();
+}
+
+void RouteAutoLegSelector::editModeEnded(BaseDictionary*) {
+    followRoute(false);
+    pickByNextPosition();  // the aircraft has flown on meanwhile
+}
+
+void RouteAutoLegSelector::routeReversed(NotificationMessage&) {
+    followRoute(true);
+    if (!route_ || route_->getLegCount() == 0) return;
+    aircraft_.course = NAN;  // it has yet to turn
+    selectLegForPosition();
 }
 
 // The selected leg
@@ -118,42 +165,126 @@ int32_t RouteAutoLegSelector::legForPosition(const BaseGeoPoint& position, Route
     const std::span<const BaseGeoPoint> points = route->getWaypointsPolygon()->points();
     if (points.empty()) return -1;
     const auto distanceTo = [&](const BaseGeoPoint& point) { return ellipsoidDistance(position, point); };
-    const auto nearest = std::ranges::min_element(points, {}, distanceTo), next = nearest + 1;
+    auto nearest = std::ranges::min_element(points, {}, distanceTo);
+    if (ellipsoidDistance(*nearest, points.front()) < RouteWaypoint::samePlaceRadius) nearest = points.begin();
+    const auto next = nearest + 1;
     const bool isPassed = next != points.end() && ellipsoidDistance(*nearest, *next) >= distanceTo(*next);
     return static_cast<int32_t>((isPassed ? next : nearest) - points.begin());
 }
 
+double RouteAutoLegSelector::distanceTo(int32_t waypoint) const {
+    return ellipsoidDistance(aircraft_.position,
+                             route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)));
+}
+
+bool RouteAutoLegSelector::isAtEnd() const {
+    return route_->isLastLegSelected() && distanceTo(route_->getLegCount()) < metresPerNauticalMile;
+}
+
+void RouteAutoLegSelector::pickByNextPosition() {
+    aircraft_ = {};
+    isChosen_ = mustLeaveZone_ = false;
+}
+
 void RouteAutoLegSelector::selectLegForPosition() {
-    if (!route_ || !isEnabled_ || !position_.isValid()) return;
-    const int32_t leg = legForPosition(position_, route_);
-    if (!fitsAsWell(route_->getSelectedLeg(), leg, route_, position_)) pick(leg);
+    if (!route_ || !isEnabled_ || !aircraft_.position.isValid()) return;
+    const double course = aircraft_.courseOfFlight();
+    const bool isBeforeFlight = std::isnan(course) && (route_->getSelectedLeg() <= 0 || isAtEnd());
+    if (isBeforeFlight || route_->isDirect()) return beginRoute();
+    const std::span<const BaseGeoPoint> points = route_->getWaypointsPolygon()->points();
+    std::vector<int32_t> legs = legsAhead(points, aircraft_.position, course);
+    if (legs.empty()) legs = legsAhead(points, aircraft_.position, NAN);
+    pick(legs.empty() ? -1 : chooseFrom(legs, route_->getSelectedLeg()));
+    pickedAt_ = aircraft_.position;
+}
+
+void RouteAutoLegSelector::beginRoute() {
+    pick(legForPosition(aircraft_.position, route_));
+    if (route_->getSelectedLeg() != 1) pickedAt_ = aircraft_.position;
 }
 
 void RouteAutoLegSelector::pick(int32_t leg) {
     pickedLeg_ = leg;
+    pickedAt_ = {};
     isChosen_ = mustLeaveZone_ = false;
     route_->setSelectedLeg(leg, true);
     buildSwitchZone();
 }
 
-void RouteAutoLegSelector::selectionDidChange() {
+void RouteAutoLegSelector::legSelected(BaseDictionary*) {
     buildSwitchZone();
     if (!route_ || route_->getSelectedLeg() == pickedLeg_) return;
     pickedLeg_ = -1;
-    isChosen_ = position_.isValid();
+    pickedAt_ = {};
+    isOver_ = false;
+    isChosen_ = aircraft_.position.isValid();
     mustLeaveZone_ = isInSwitchZone();
 }
 
-void RouteAutoLegSelector::aircraftDidMove(const BaseGeoPoint& position) {
+void RouteAutoLegSelector::aircraftDidMove(const Aircraft& aircraft) {
+    constexpr double longestSilence = 30;  // seconds: the machine has slept
     if (!isEnabled_) return;
-    const bool wasLost = !std::exchange(position_, position).isValid();
-    if (!route_ || !position.isValid()) return;
-    if (wasLost && !isChosen_) selectLegForPosition();
+    const double now = BaseDate::currentTime();
+    const bool wasSilent = hasElapsed(longestSilence, std::exchange(lastHeard_, now), now);
+    const bool wasLost = !std::exchange(aircraft_, aircraft).position.isValid() || wasSilent;
+    if (!route_ || !aircraft.position.isValid()) return;
+    if (aircraft.isStanding() && isAtEnd()) {
+        isOver_ = true;
+        isChosen_ = mustLeaveZone_ = false;
+    }
+    if (isChosen_)
+        followChoice();
+    else
+        followFlight(wasLost);
     if (!isInSwitchZone())
         mustLeaveZone_ = false;
     else if (!mustLeaveZone_ && route_->getSelectedLeg() >= 0)
         pick(route_->getSelectedLeg() + 1);
     requestAutoZoom();
+}
+
+/// It holds until the aircraft comes to the waypoint from afar.
+void RouteAutoLegSelector::followChoice() {
+    if (!isNearWaypoint())
+        pickedAt_ = aircraft_.position;
+    else if (pickedAt_.isValid())
+        isChosen_ = false;
+}
+
+void RouteAutoLegSelector::followFlight(bool wasLost) {
+    if (aircraft_.isFlying() && std::exchange(isOver_, false)) {
+        zoomBand_ = widestZoomBand;
+        beginRoute();
+    } else if (wasLost) {
+        selectLegForPosition();
+    } else if (hasDeparted()) {
+        pick(1);
+    } else {
+        confirmPick();
+    }
+}
+
+bool RouteAutoLegSelector::hasDeparted() const {
+    return route_->getSelectedLeg() == 0 && distanceTo(0) < farFromDeparture &&
+           isBehind(route_->getWaypointsPolygon()->pointAt(0), aircraft_.position, aircraft_.courseOfFlight());
+}
+
+bool RouteAutoLegSelector::isNearWaypoint() const {
+    const int32_t active = route_->getSelectedLeg();
+    return active >= 0 && active < route_->getLegCount() && distanceTo(active) < tellingWay;
+}
+
+void RouteAutoLegSelector::confirmPick() {
+    const BaseGeoPoint position = aircraft_.position;
+    const int32_t active = route_->getSelectedLeg();
+    if (isNearWaypoint()) pickedAt_ = position;  // who turns beside it may miss its zone
+    if (!pickedAt_.isValid() || ellipsoidDistance(pickedAt_, position) < tellingWay) return;
+    const double course = initialCourse(pickedAt_, position);
+    const std::vector<int32_t> legs = legsAhead(route_->getWaypointsPolygon()->points(), position, course);
+    const int32_t leg = legs.empty() ? active : chooseFrom(legs, active);
+    const bool isConfirmed = legs.size() == 1 && leg == active;
+    if (leg != active) pick(leg);
+    pickedAt_ = isConfirmed ? BaseGeoPoint{} : position;
 }
 
 void RouteAutoLegSelector::buildSwitchZone() {
@@ -170,8 +301,8 @@ void RouteAutoLegSelector::buildSwitchZone() {
 void RouteAutoLegSelector::requestAutoZoom() {
     if (!route_ || route_->getLegCount() == 0 || !route_->isLastLegSelected()) return;
     constexpr struct { double miles, pixelsPerMile; } bands[] = {{1.2, 115}, {2, 70}, {5, 35}, {10, 22}};
-    const double miles =
-        GeoCalculus::distanceBetween(route_->getWaypointsPolygon()->lastPoint(), position_) / metresPerNauticalMile;
+    const double miles = GeoCalculus::distanceBetween(route_->getWaypointsPolygon()->lastPoint(), aircraft_.position) /
+                         metresPerNauticalMile;
     for (const auto& band : bands) {
         if (!(miles < band.miles && zoomBand_ > band.miles)) continue;
         zoomBand_ = band.miles;
@@ -185,9 +316,9 @@ void RouteAutoLegSelector::requestAutoZoom() {
 void RouteAutoLegSelector::checkDeparturePoint() {
     constexpr BaseString* id = "kDeparturePointFar"_S;
     constexpr double secondsShown = 20;
-    if (!route_ || route_->getLegCount() == 0 || !position_.isValid()) return;
-    const double distance = ellipsoidDistance(route_->getWaypointsPolygon()->pointAt(0), position_);
-    if (!(distance > 3 * metresPerNauticalMile)) return discardUserMessage(id);
+    if (!route_ || route_->getLegCount() == 0 || !aircraft_.position.isValid()) return;
+    const double distance = ellipsoidDistance(route_->getWaypointsPolygon()->pointAt(0), aircraft_.position);
+    if (!(distance > farFromDeparture)) return discardUserMessage(id);
     BaseString* detail = formatWithLocalizedFormat("kDeparturePointFar%U", localizedText("kDeparturePointFar%U"_S),
                                                    Metres(distance), "kDistance"_S);
     postUserMessage(id, localizedText("kDepartureFar"_S), detail, 10);

@@ -1,16 +1,20 @@
 // The files of a route: where they are, and how each kind is read and written.
 #include <algorithm>
+#include <random>
 
 #include "aeronautics/routes/Route.h"
+#include "aeronautics/routes/RouteFileWriter.h"
 #include "aeronautics/routes/RouteGPXConverter.h"
 #include "aeronautics/routes/userMessages.h"
 #include "core/formats/JSONParser.h"
 #include "core/formats/PropertyListParser.h"
 #include "core/io/BaseFile.h"
-#include "core/io/DiskWriter.h"
 #include "core/io/dataFolders.h"
+#include "core/io/isMissing.h"
 #include "core/logging/log.h"
 #include "core/objects/Description.h"
+#include "core/text/Format.h"
+#include "core/text/Utf8.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -39,15 +43,15 @@ BaseArray* dictionariesOf(const std::vector<Retained<RouteWaypoint>>& waypoints)
     return items;
 }
 
-/// False when the text is not safely on disk.
-bool replaceFile(BaseString* path, BaseBuffer* text) {
-    bool isOnDisk = false;
-    runLoggingExceptions("Saving a route", [&] {
-        // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
-        BaseBuffer* old = BaseFile::contentsAtPath(path);
-        isOnDisk = (old && old->view() == text->view()) || BaseFile::writeBufferToPath(path, text);
-    });
-    return isOnDisk;
+/// As much as every system takes, with the extension and what is added while the file is written.
+std::string_view beginningForFileName(std::string_view name) {
+    constexpr std::size_t longest = 200;  // bytes on disk
+    for (std::size_t end = 0; end < name.size();) {
+        const std::size_t start = end;
+        utf8::decode(name, end);
+        if (fileNames::encoded(name.substr(0, end)).size() > longest) return name.substr(0, start);
+    }
+    return name;
 }
 
 }  // namespace
@@ -55,13 +59,18 @@ bool replaceFile(BaseString* path, BaseBuffer* text) {
 // Paths
 
 BaseString* Route::fileNameFor(BaseString* name) {
-    return orEmpty(name)->isEmpty() ? "Route"_S
-                                    : name->stringByReplacingByte('/', '-')->stringByReplacingByte('\\', '-');
+    const std::string_view text = beginningForFileName(orEmpty(name)->view());
+    return text.empty() ? "Route"_S : str(text)->stringByReplacingByte('/', '-')->stringByReplacingByte('\\', '-');
 }
 
 BaseString* Route::pathForName(BaseString* name) {
-    DiskWriter::finish();  // or a file that is still to come would have the same name
-    return BaseFile::uniquePath(routesFolderPath(), fileNameFor(name), "rte"_S);
+    BaseString* fileName = fileNameFor(name);
+    // Without the folder, nobody can tell which names are taken there, but a random one won't be.
+    if (isMissing(routesFolderPath())) fileName = formatted("%S %u", fileName, std::random_device{}());
+    BaseString* path = BaseFile::uniquePath(routesFolderPath(), fileName, "rte"_S);
+    for (uint32_t number = 1; RouteFileWriter::shared()->isWaiting(path); ++number)
+        path = BaseFile::uniquePath(routesFolderPath(), formatted("%S %u", fileName, number), "rte"_S);
+    return path;
 }
 
 bool Route::isCloudRoute() {
@@ -89,7 +98,6 @@ Route* Route::routeWithFile(BaseString* path) {
 }
 
 bool Route::_loadInternal() {
-    DiskWriter::finish();
     removeAllWaypoints();
     selectedLeg_ = -1;
     const std::string_view kind = kindOfFile(filePath());
@@ -103,7 +111,7 @@ bool Route::_loadInternal() {
 }
 
 bool Route::loadOwnFormat() {
-    BaseBuffer* text = BaseFile::contentsAtPath(filePath());
+    BaseBuffer* text = RouteFileWriter::shared()->contents(filePath());
     if (!loadFromBuffer(text)) return false;
     if (!isTooLong()) lastGoodText_ = text;
     return true;
@@ -208,18 +216,12 @@ void Route::saveSoon() {
 }
 
 bool Route::save() {
-    const auto locked = lock();
-    const bool isHandedOver = isModified() && hasOwnFile() && BaseDocument::save();
-    DiskWriter::finish();
-    return isHandedOver && isOnDisk_;
+    RouteFileWriter* writer = RouteFileWriter::shared();
+    const bool hasChanges = isModified() || writer->isWaiting(filePath());
+    saveSoon();
+    writer->finish();
+    return hasChanges && !isModified() && !writer->isWaiting(filePath());
 }
-
-/// What waits for the disk. Edits may come faster than it writes: only the newest counts.
-struct Route::Unwritten {
-    std::mutex mutex;
-    Retained<BaseString> path;
-    Retained<BaseBuffer> text;  ///< null when nothing waits
-};
 
 bool Route::_saveInternal() {
     if (!hasOwnFile()) return false;
@@ -228,24 +230,9 @@ bool Route::_saveInternal() {
         return false;
     }
     lastGoodText_ = serializedBuffer();
-    isOnDisk_ = false;
-    if (!unwritten_) unwritten_ = std::make_shared<Unwritten>();
-    const std::lock_guard guard(unwritten_->mutex);
-    if (!unwritten_->text)
-        DiskWriter::write([unwritten = unwritten_, route = Weak(this)] { write(*unwritten, route); });
-    unwritten_->path = filePath();
-    unwritten_->text = lastGoodText_;
+    RouteFileWriter::shared()->write(filePath(), lastGoodText_, [route = Retained(posts_ ? this : nullptr)] {
+        if (route)
+            NotificationCenter::notifyOnMainThread(notification::routeSaved, Dict("route"_S, route.get()), route);
+    });
     return true;
-}
-
-void Route::write(Unwritten& unwritten, const Weak<Route>& route) {
-    std::unique_lock guard(unwritten.mutex);
-    const Retained<BaseBuffer> text = std::exchange(unwritten.text, nullptr);
-    const Retained<BaseString> path = unwritten.path;
-    guard.unlock();
-    const bool isOnDisk = replaceFile(path, text);
-    Route* alive = route.get();
-    if (!alive) return;
-    alive->isOnDisk_ = isOnDisk;
-    if (!isOnDisk) alive->markModified();
 }

@@ -13,7 +13,7 @@ public:
     /// Where there is none: null, or a new one with the standard QNH.
     RouteWaypointWeatherModel* getWeatherModel(bool create);
 
-    // Neither side sees what the other changes afterwards.
+    // These copy the models: a later change on one side doesn't reach the other.
     BaseDictionary* copyOfModels();
     void setModels(BaseDictionary* models);
 

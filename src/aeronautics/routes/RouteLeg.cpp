@@ -71,6 +71,15 @@ RouteWaypoint* RouteLeg::getToWaypoint() const { return destination_.get(); }
 RouteWaypoint* RouteLeg::getNextWaypoint() const { return next_.get(); }
 BaseGeoPoint RouteLeg::getFromLocation() const { return locationOf(origin_.get()); }
 BaseGeoPoint RouteLeg::getToLocation() const { return locationOf(destination_.get()); }
+
+void RouteLeg::continueFrom(const RouteLeg& before) {
+    values_.corridorWidth = before.values_.corridorWidth;
+    values_.manualAltitude = before.values_.manualAltitude;
+    values_.manualTAS = before.values_.manualTAS;
+    values_.manualOAT = before.values_.manualOAT;
+    computeValues();
+}
+
 void RouteLeg::setNextWaypoint(RouteWaypoint* next) { next_ = next; }
 
 bool RouteLeg::computeValues() {

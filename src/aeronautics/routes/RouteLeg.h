@@ -38,7 +38,7 @@ public:
     RouteLeg(Route* route, RouteWaypoint* origin, RouteWaypoint* destination, RouteWaypoint* next);
     ~RouteLeg() override;
 
-    // Its place in the route. Null, and no position, for what is gone
+    // Its place in the route. For a waypoint that is deleted, these return null or no position
 
     Route* getRoute() const;
     RouteWaypoint* getFromWaypoint() const;
@@ -49,7 +49,7 @@ public:
     void setNextWaypoint(RouteWaypoint* next);
     void setPreviousLeg(RouteLeg* leg) { previousLeg_ = leg; }
 
-    // What it is flown with
+    // Speeds, wind and times that it is planned with
 
     void setManualIAS(double ias) { values_.ias = ias; }
     void setManualQNH(double qnh) { values_.qnh = qnh; }
@@ -57,13 +57,15 @@ public:
     /// Added to the time en route, also to a manual one.
     void setExtraTime(double seconds) { extraTime_ = seconds; }
     double getExtraTime() const { return extraTime_; }
-    void setCorridorWidth(double width) { values_.corridorWidth = width; }
+    /// Takes the corridor, and the altitude, airspeed and temperature that were chosen for the leg before. All else was
+    /// meant for that leg alone.
+    void continueFrom(const RouteLeg& before);
     /// East and north, pointing to where the wind comes from. With null or NaN the origin's weather model counts.
     void setWindVector(const BasePointT<double>* vector);
     /// In place of a wind vector: this wind blows against the course, whatever that is.
     void setHeadWind(double speed) { wind_ = Wind{speed, NAN}; }
 
-    // What follows from that
+    // What is computed from these
 
     /// False when one of its ends is gone. Where the wind is too strong to fly the leg, heading and ground speed are
     /// those of still air, and the leg has no time.

@@ -2,10 +2,9 @@
 
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteAutoLegSelector.h"
+#include "aeronautics/routes/RouteFileWriter.h"
 #include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/routes/userMessages.h"
-#include "core/io/BaseFile.h"
-#include "core/io/DiskWriter.h"
 #include "core/io/dataFolders.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/BaseLocalizationManager.h"
@@ -45,9 +44,10 @@ RouteManager::RouteManager() {
     selector_ = makeRetained<RouteAutoLegSelector>(this);
     if (BaseString* loaded = settings()->getStringValue(loadedRouteSetting))
         if (Route* route = Route::routeWithFile(pathForLoadedRoute(loaded))) setCurrentRoute(route, true);
-    NotificationCenter::subscribeLambdaToNames(
-        this, {notification::mapModeChanged, notification::directRouteExtended, notification::routeRequested}, {},
-        NotifyMainThread);
+    NotificationCenter::subscribeLambdaToNames(this,
+                                               {notification::mapModeChanged, notification::directRouteExtended,
+                                                notification::routeRequested, notification::routeSaved},
+                                               {}, NotifyMainThread);
 }
 
 RouteManager::~RouteManager() {
@@ -62,6 +62,8 @@ void RouteManager::receiveMessage(BaseString* name, BaseKeyPathStorageObject* in
         setEditMode(data->intForKey(name) != 0, false);
     else if (name->isEqual(notification::directRouteExtended) && sender == getCurrentRoute())
         renameCurrentRoute(defaultName);
+    else if (name->isEqual(notification::routeSaved) && sender == getCurrentRoute())
+        storeLoadedRouteSetting();  // a new name counts from now on
     else if (name->isEqual(notification::routeRequested))
         createRoute(data->stringForKey("route_name"_S), data->arrayForKey("waypoints"_S));
 }
@@ -78,6 +80,16 @@ void RouteManager::replaceRoute(Route* route, bool saveOld) {
     if (route) route->enableNotifications();
     route_.set(route);
     RouteOutline::setInUse(route);
+}
+
+void RouteManager::saveForTheNextStart() {
+    auto* manager = static_cast<RouteManager*>(sharedInstanceHolder<RouteManager>().existingInstance());
+    Route* route = manager ? manager->getCurrentRoute() : nullptr;
+    if (!route || route->isEmpty()) return RouteFileWriter::shared()->finish();
+    route->save();
+    const bool isOnDisk = !route->isModified() && !RouteFileWriter::shared()->isWaiting(route->filePath());
+    // This thread may never hear what the writer has posted to it.
+    if (isOnDisk) NotificationCenter::notify(notification::routeSaved, Dict("route"_S, route), route);
 }
 
 void RouteManager::setCurrentRoute(Route* route, bool saveOld) {
@@ -135,17 +147,12 @@ void RouteManager::createRoute(BaseString* name, BaseArray* points) {
 
 void RouteManager::renameCurrentRoute(BaseString* name) {
     Route* route = getCurrentRoute();
-    if (!route || Route::fileNameFor(name)->isEqual(nameOfFile(route->filePath()))) return;
-    BaseString *oldPath = route->filePath(), *oldName = route->getName();
-    const bool ownedOldFile = route->hasOwnFile();
+    if (!route || route->isTooLong() || Route::fileNameFor(name)->isEqual(nameOfFile(route->filePath()))) return;
+    const Retained<BaseString> oldPath = route->hasOwnFile() ? route->filePath() : nullptr;
     place(route, name);
-    if (route->save()) {
-        storeLoadedRouteSetting();
-        if (ownedOldFile) BaseFile::deleteFile(oldPath);
-    } else {
-        route->setFilePath(oldPath);
-        route->setName(oldName);
-    }
+    route->saveSoon();
+    if (oldPath) RouteFileWriter::shared()->removeAfter(oldPath, route->filePath());
+    storeLoadedRouteSetting();
     route->markChanged(false);
 }
 
@@ -170,7 +177,8 @@ BaseString* RouteManager::pathForLoadedRoute(BaseString* value) {
 void RouteManager::storeLoadedRouteSetting() {
     Route* route = getCurrentRoute();
     if (!route) return settings()->removeValue(loadedRouteSetting);
-    if (BaseString* path = route->filePath()) settings()->setValue(loadedRouteSetting, path->lastPathComponent());
+    if (BaseString* path = route->filePath())
+        settings()->setValue(loadedRouteSetting, RouteFileWriter::shared()->presentPath(path)->lastPathComponent());
 }
 
 // Editing
@@ -206,9 +214,7 @@ void RouteManager::endEditing() {
         route->recomputeGraph();  // takes the edit back
     } else if (route->isEmpty()) {
         clearRoute(true, 0);
-        if (!route->hasOwnFile()) return;
-        DiskWriter::finish();
-        BaseFile::deleteFile(route->filePath());
+        if (route->hasOwnFile()) RouteFileWriter::shared()->remove(route->filePath());
     } else {
         route->recomputeLegsAndMark();
         route->saveSoon();

@@ -25,19 +25,22 @@ public:
     /// Without `updateSetting`, the next start brings the route back. The reason is for the subscribers.
     void clearRoute(bool updateSetting, int32_t reason);
     void newRoute(bool save);
-    /// Moves its file too. Where that can't be written, all stays as it was.
+    /// Moves its file too: the old one stays until the new one is on the disk.
     void renameCurrentRoute(BaseString* name);
     void copyCloudRouteToLocal();
+    /// Before the program may end: saves the route in use with all edits, and tries once more to write what the disk
+    /// has refused. Waits for that.
+    static void saveForTheNextStart();
 
     bool isEditMode() const { return isEditMode_; }
     /// A route that is left empty is deleted, and one that is left too long goes back to its last save. `saveNew` is
     /// for the one that is made when there is none to edit.
     void setEditMode(bool isOn, bool saveNew);
-    /// Tells the user unless the map along the route is on disk. Runs by itself 5 s after each edit.
+    /// Warns the user if the map along the route is not on disk. Runs by itself 5 s after each edit.
     void checkRouteAreaCached();
 
     static BaseString* directToPath();
-    /// The file that a value of the setting "RouteManager.loadedRoute" stands for.
+    /// The path of the file that a value of the setting "RouteManager.loadedRoute" names.
     static BaseString* pathForLoadedRoute(BaseString* value);
     void storeLoadedRouteSetting();
 

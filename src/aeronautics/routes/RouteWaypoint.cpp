@@ -45,7 +45,10 @@ void RouteWaypoint::setLocation(const BaseGeoPoint& location, double elevation) 
     if (std::isnan(elevation)) elevation = terrainAt(location);
     Route* route = route_.get();
     const auto lock = route ? route->scopedLock() : Route::Lock();  // other threads read the route's outline
-    if (!location.isEqual(location_)) databaseId_ = nullptr;
+    if (!location.isEqual(location_)) {
+        databaseId_ = nullptr;
+        userIdentity_ = nullptr;
+    }
     location_ = location;
     const double before = std::exchange(elevation_, isKnown(elevation) ? elevation : 0);
     liftAltitudes(before, elevation_ == before ? 0 : groundClearance);
@@ -81,19 +84,10 @@ BaseDictionary* RouteWaypoint::findRecord() const {
     return identifier_ ? WaypointsDatabase::shared()->findWaypointNear(identifier_, location_, searchRadius) : nullptr;
 }
 
-BaseDictionary* RouteWaypoint::findMovedRecord() const {
-    if (!isCustom_ || !databaseId_ || !identifier_) return nullptr;
-    auto* database = WaypointsDatabase::shared();
-    for (BaseDictionary* record : *database->search(identifier_, 0, WaypointsDatabase::User))
-        if (record->longLongForKey("id"_S) == longLongValueOfObject(databaseId_))
-            return database->findWaypointNear(identifier_, locationOfRecord(record), searchRadius);
-    return nullptr;
-}
-
 void RouteWaypoint::updateFromDatabase() {
     BaseAutoreleaseInstance pool;
-    BaseDictionary* record = findRecord();
-    if (!record) record = findMovedRecord();
+    BaseDictionary* record = userIdentity_ ? WaypointsDatabase::shared()->findUserWaypoint(userIdentity_) : nullptr;
+    if (!record) record = findRecord();
     if (record) return takeRecord(record);
     if (isCustom_ && databaseId_) return;  // deleted: from now on the point is the route's alone
     databaseId_ = nullptr;
@@ -189,7 +183,7 @@ void RouteWaypoint::rebuildIncomingLeg() {
         if (model && incomingLeg_->loadFromDictionary(model->saveToDictionary()))
             incomingLeg_->computeValues();
         else if (before)
-            incomingLeg_->setCorridorWidth(before->getCorridorWidth());
+            incomingLeg_->continueFrom(*before);
     } else {
         incomingLeg_ = nullptr;
         if (std::isnan(plannedAltitude_)) setPlannedAltitude(elevation_ + groundClearance);

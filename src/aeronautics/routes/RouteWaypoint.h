@@ -26,7 +26,7 @@ public:
 
     BaseString* getIdentifier() const { return retainAutorelease(identifier_.get()); }
     Waypoint_Type getType() const { return type_; }
-    /// On request the place where its search pattern ends.
+    /// With `exitPoint`, the place where its search pattern ends.
     BaseGeoPoint getLocation(bool exitPoint = false) const;
     double getElevation() const { return elevation_; }
     bool isWithinDistance(const BaseGeoPoint& point, double metres) const;
@@ -34,15 +34,15 @@ public:
     /// clear of the ground; one that was planned at ground level stays there.
     void setLocation(const BaseGeoPoint& location, double elevation);
     /// Takes what the waypoint database knows under this identifier at this place, and keeps what the user entered.
-    /// Follows a waypoint of the user's own that was moved, and stays as it is when that was deleted. Any other that is
-    /// unknown there becomes a point without a type.
+    /// Follows a waypoint of the user's own that was renamed or moved, and stays as it is when that was deleted. Any
+    /// other that is unknown there becomes a point without a type.
     void updateFromDatabase();
     /// Looks the main runway up, unless the orientation is known.
     void computeOrientation();
 
     /// The point without its place in the route, under the keys of waypoint records.
     BaseDictionary* pointDictionary();
-    /// Takes planned altitudes as they are given.
+    /// Takes planned altitudes as they are, without limiting them.
     void fillFromDictionary(BaseDictionary* point);
     /// Travels in the point dictionary as scrambled text, and is never read back.
     void setAttachedData(BaseObject* data);
@@ -72,7 +72,7 @@ public:
     RouteWaypoint* getNextWaypoint() const { return retainAutorelease(next_.get()); }
     RouteLeg* getIncomingLeg() const { return retainAutorelease(incomingLeg_.get()); }  ///< null for the first
     void setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, Route* route);
-    /// The new leg has the values of the old one, else of the leg that it splits, else the corridor of the leg before.
+    /// The new leg has the values of the old one, else of the leg that it splits, else continues the leg before.
     void rebuildIncomingLeg();
 
     bool isEqualTyped(BaseObject* other) override;
@@ -88,8 +88,6 @@ private:
     BaseDictionary* knownValues() const;
 
     BaseDictionary* findRecord() const;
-    /// Where the waypoint of the user's own that this one was taken from is now; null for any other.
-    BaseDictionary* findMovedRecord() const;
     void takeRecord(BaseDictionary* record);
     /// After a change of the elevation.
     void liftAltitudes(double elevationBefore, double leastClearance);
@@ -105,13 +103,14 @@ private:
     int32_t weight_ = 0;
     bool isCustom_ = false, isClosedField_ = false;
     Retained<BaseString> category_ = "waypoint"_S, identifier_, name_, userTag_;
-    Retained<BaseObject> databaseId_;  ///< null once it was moved away from there
+    Retained<BaseObject> databaseId_;    ///< null once it was moved away from there
+    Retained<BaseString> userIdentity_;  ///< of the user's own waypoint whose changes this one follows
     Retained<BaseObject> platform_, attachedData_;
 
     Retained<BaseObject> remark_ = ""_S;
     const Retained<BaseArray> ignoredFrequencies_ = makeRetained<BaseArray>();
     double plannedAltitude_ = NAN, plannedAltitudeAfter_ = NAN;
-    /// `getAltitudeForLeg(true)`, kept so that those who follow need not walk back through the route.
+    /// `getAltitudeForLeg(true)`, kept so that later waypoints need not search back through the route.
     double leavingAltitude_ = invalidElevation;
     Retained<SARPatternAbstract> pattern_;
     double time_ = NAN;

@@ -1,6 +1,7 @@
 // A waypoint as the dictionaries of records, messages and route files.
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/SARPatternAbstract.h"
+#include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/formats/scrambling.h"
 #include "core/logging/log.h"
 #include "core/values/Base64.h"
@@ -9,6 +10,7 @@
 
 namespace {
 
+constexpr BaseString* userIdentityKey = "user_waypoint_identity"_S;
 constexpr BaseString* ignoredFrequenciesKey = "route_waypoint_user_ignored_frequencies_group"_S;
 
 double lengthIn(BaseDictionary* dictionary, BaseString* key, double fallback) {
@@ -43,6 +45,10 @@ void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
     databaseId_ = point->objectForKey("id"_S);
     weight_ = point->intForKey("weight"_S);
     isCustom_ = isCustomWaypoint(point);
+    userIdentity_ = point->stringForKey(userIdentityKey);
+    if (!userIdentity_ && isCustom_ && databaseId_)
+        userIdentity_ =
+            WaypointsDatabase::shared()->identityOfUserWaypoint(longLongValueOfObject(databaseId_), identifier_);
     isClosedField_ = point->boolForKey("closed_field"_S);
     plannedAltitude_ = lengthIn(point, "planned_altitude"_S, plannedAltitude_);
     plannedAltitudeAfter_ = lengthIn(point, "planned_altitude_after"_S, plannedAltitudeAfter_);
@@ -50,10 +56,10 @@ void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
 }
 
 BaseDictionary* RouteWaypoint::knownValues() const {
-    BaseDictionary* point =
-        Dict("waypoint_category"_S, category_, waypointKey::identifier, identifier_, waypointKey::name, name_,
-             "user_tag"_S, userTag_, "id"_S, databaseId_, waypointKey::type, static_cast<int32_t>(type_), "weight"_S,
-             weight_, "custom"_S, int32_t{isCustom_}, "platform"_S, platform_, "closed_field"_S, isClosedField_);
+    BaseDictionary* point = Dict(
+        "waypoint_category"_S, category_, waypointKey::identifier, identifier_, waypointKey::name, name_, "user_tag"_S,
+        userTag_, "id"_S, databaseId_, userIdentityKey, userIdentity_, waypointKey::type, static_cast<int32_t>(type_),
+        "weight"_S, weight_, "custom"_S, int32_t{isCustom_}, "platform"_S, platform_, "closed_field"_S, isClosedField_);
     const double elevation = elevation_ > highestWithoutData ? elevation_ : 0;
     point->setDoubleForKey(location_.latitude, waypointKey::latitude, unitKind::Angle);
     point->setDoubleForKey(location_.longitude, waypointKey::longitude, unitKind::Angle);
@@ -80,6 +86,7 @@ BaseDictionary* RouteWaypoint::pointDictionary() {
 
 void RouteWaypoint::takeRecord(BaseDictionary* record) {
     BaseDictionary* point = knownValues();
+    point->removeObjectForKey(userIdentityKey);  // it may be another's record
     if (record->containsKey(waypointKey::elevation)) point->removeObjectForKey(waypointKey::elevationInMetres);
     point->addEntriesFromDictionary(record);
     const double elevationBefore = elevation_;

@@ -8,7 +8,7 @@
 /// A search-and-rescue pattern: the path that is flown from a waypoint before the route goes on. This base has none.
 ///
 /// Belongs to its waypoint, and is used under the lock of the route. The path is made when it is first asked for;
-/// `notification::searchPatternChanged` tells that one which was made no longer holds. Metres, degrees, metres a
+/// `notification::searchPatternChanged` announces that a path already made is out of date. Metres, degrees, metres a
 /// second.
 class SARPatternAbstract : public Object<"SARPatternAbstract", BaseSerializableModuleAbstract> {
 public:
@@ -38,7 +38,8 @@ public:
     /// Where the two are tied, the width counts.
     void setLengthAndWidth(double length, double width);
     void makeSquare();
-    // These refuse what the pattern can't have, and let the other dimension follow where it must.
+    // These return false for a size that the pattern can't have, and adjust the other dimension where the two depend on
+    // each other.
     virtual bool trySetLength(double length);
     virtual bool trySetWidth(double width);
 
@@ -59,11 +60,13 @@ public:
     /// A bit for each side that may be dragged.
     virtual int32_t getHandleMask() const { return 15; }
     virtual double getOvershoot() const { return 0; }
+    double getTiedLength() const { return areLengthAndWidthTied() ? length_ : minimumSize; }
+    double getTiedWidth() const { return areLengthAndWidthTied() ? width_ : minimumSize; }
     virtual double getHandleDistance() const { return length_ / 2; }
     virtual double getMinimumTrackSpacing() const { return 185.2; }
 
 protected:
-    /// No file makes a path of more tracks than this, whatever its sizes say.
+    /// The most tracks of a path. It protects against files with absurd sizes.
     static constexpr int32_t mostTracks = 1000;
 
     virtual void generatePath(Path&) {}

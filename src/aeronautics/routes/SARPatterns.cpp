@@ -6,7 +6,7 @@
 
 namespace {
 
-/// Appends the point that lies so far from the last one.
+/// Appends the point at that distance and bearing from the last one.
 void fly(SARPatternAbstract::Path& path, double distance, double bearing) {
     path.appendPoint(moved(path.lastPoint(), distance, bearing));
 }

@@ -18,8 +18,8 @@ struct SearchBox {
 
 /// Finds the rows of a waypoint file by place and by identifier, in a time that hardly grows with the file.
 ///
-/// Filled by whichever thread first needs it, and anew for each question until the whole file could be read; any may
-/// ask. An answer may hold a few rows too many.
+/// Any thread may ask. The first query fills the index, and each further one fills it again until the whole file could
+/// be read. An answer may hold a few rows too many.
 class WaypointIndex {
 public:
     /// The function adds the rows, and tells whether those were all.

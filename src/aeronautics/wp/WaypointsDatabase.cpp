@@ -170,6 +170,17 @@ BaseDictionary* WaypointsDatabase::addDetails(BaseDictionary* record, uint32_t s
     return detailed;
 }
 
+BaseString* WaypointsDatabase::identityOfUserWaypoint(int64_t id, BaseString* identifier) {
+    const Retained<WaypointsLoaderUserDatabase> user = userLoader();
+    return user ? user->identityOf(id, identifier) : nullptr;
+}
+
+BaseDictionary* WaypointsDatabase::findUserWaypoint(BaseString* identity) {
+    const Retained<WaypointsLoaderUserDatabase> user = userLoader();
+    BaseDictionary* record = user ? user->recordOf(identity) : nullptr;
+    return record ? addDetails(record) : nullptr;
+}
+
 BaseString* WaypointsDatabase::customCategoryName(int32_t index) {
     const Retained<WaypointsLoaderUserDatabase> user = userLoader();
     return user ? user->customCategoryName(index) : nullptr;

@@ -12,7 +12,7 @@ class WaypointsLoaderUserDatabase;
 class WaypointsDatabase final : public Object<"WaypointsDatabase">, public VDPayloadGetter {
 public:
     enum Source : uint32_t { BuiltIn = 1, Cloud = 2, User = 4, AllSources = 7 };
-    /// The types that the flags name add up. Where that gives none, all are wanted.
+    /// Which types a query wants: those of all set flags together, or all types if that gives none.
     enum TypeFilter : uint32_t {
         FilteredTypes = 1,  ///< those that the user has chosen
         LandingSites = 2,
@@ -35,9 +35,14 @@ public:
                             BaseString* country = nullptr, uint32_t typeFilter = 0, BaseArray* typeList = nullptr);
     /// The nearest with that identifier within the radius, with all that is known of it; null for none.
     BaseDictionary* findWaypointNear(BaseString* identifier, const BaseGeoPoint& location, double radius);
-    /// A copy with the "runways" and "frequencies" of the record's own source, or else of the first that has any for a
-    /// field at that place.
+    /// A copy with the "runways" and "frequencies" of the record's own source, or else of the first source that has any
+    /// for an airfield at that place.
     BaseDictionary* addDetails(BaseDictionary* record, uint32_t sources = AllSources);
+    /// Tells one of the user's own waypoints from all others, whatever it is called and wherever it lies. By the id and
+    /// the identifier of its record; null for none.
+    BaseString* identityOfUserWaypoint(int64_t id, BaseString* identifier);
+    /// With all that is known of it; null when it was deleted.
+    BaseDictionary* findUserWaypoint(BaseString* identity);
     BaseString* customCategoryName(int32_t index);  ///< null for none
     BaseDictionary* payloadForFeature(uint8_t loaderType, uint64_t mortonId) override;
 
@@ -58,7 +63,7 @@ private:
 
     void openSources();
     Loaders loadersOf(uint32_t sources);
-    /// Opens the user's file, until that succeeds; null as long as it doesn't.
+    /// The user's file. Each call tries to open it until that has succeeded; null before that.
     Retained<WaypointsLoaderUserDatabase> userLoader();
     Filters filters();
     WaypointTypes wantedTypes(uint32_t typeFilter, BaseArray* typeList);

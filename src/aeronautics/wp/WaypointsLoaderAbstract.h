@@ -45,8 +45,8 @@ public:
     virtual WaypointRecords* searchIdentifierAndName(BaseString* first, BaseString* second) = 0;
 
     bool isSourceOf(BaseDictionary* record) const { return record->intForKey("wp_source"_S) == sourceNumber; }
-    // What this file has for the field of a record, which may be another file's: under the same identifier, and at the
-    // same place. Null for none.
+    // What this file has for the airfield of a record, which may come from another file: the identifier and the place
+    // must be the same. Null for none.
     virtual WaypointRecords* runways(BaseDictionary* record) = 0;
     virtual WaypointRecords* frequencies(BaseDictionary* record) = 0;
     /// "runways" and "frequencies", where there are any.
@@ -75,8 +75,8 @@ protected:
     virtual WaypointRecords* recordsInRow(int64_t row) = 0;
     virtual BaseDictionary* wholeRecordAt(uint64_t mortonId) = 0;  ///< null where there is none
 
-    /// Whether a field there is that of the record. Identifiers of small fields recur around the world, and one of the
-    /// user's may be any word.
+    /// Whether the airfield at that position is the record's. The identifier alone doesn't tell: those of small fields
+    /// recur around the world, and the user may choose any word.
     static bool isAtPlaceOf(BaseDictionary* record, const BaseGeoPoint& position);
 
     static WaypointRecords* keepWanted(WaypointRecords* records, const WaypointTypes& types);

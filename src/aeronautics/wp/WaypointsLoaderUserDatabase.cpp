@@ -5,6 +5,7 @@
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/sql/inTransaction.h"
 #include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderUserDatabase;
@@ -29,13 +30,32 @@ CREATE TABLE zones (id INTEGER PRIMARY KEY, zone_name TEXT, zone_class INTEGER, 
 CREATE TABLE airspaces_files (id INTEGER PRIMARY KEY, user_tag TEXT, file_type TEXT, file_content BLOB);
 CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
 
-constexpr BaseString* searchIndexes = R"(
+/// Triggers keep the identities, since the host writes over a connection of its own. SQLite gives the number of a
+/// deleted row to the next one, while a row that is replaced stays the same waypoint.
+constexpr BaseString* additions = R"(
 CREATE INDEX IF NOT EXISTS waypoints_identifier_idx ON waypoints(waypoint_id);
-CREATE INDEX IF NOT EXISTS waypoints_place_idx ON waypoints(waypoint_latitude, waypoint_longitude);)"_S;
+CREATE INDEX IF NOT EXISTS waypoints_place_idx ON waypoints(waypoint_latitude, waypoint_longitude);
+DROP TABLE IF EXISTS waypoint_identities;
+CREATE TABLE waypoint_identities (waypoint INTEGER PRIMARY KEY, identity TEXT UNIQUE);
+INSERT INTO waypoint_identities SELECT id, hex(randomblob(8)) FROM waypoints;
+CREATE TRIGGER waypoint_made AFTER INSERT ON waypoints
+    WHEN NOT EXISTS (SELECT 1 FROM waypoint_identities WHERE waypoint=NEW.id)
+    BEGIN INSERT INTO waypoint_identities VALUES (NEW.id, hex(randomblob(8))); END;
+CREATE TRIGGER waypoint_deleted AFTER DELETE ON waypoints
+    BEGIN DELETE FROM waypoint_identities WHERE waypoint=OLD.id; END;
+CREATE TRIGGER waypoint_renumbered AFTER UPDATE OF id ON waypoints
+    BEGIN UPDATE waypoint_identities SET waypoint=NEW.id WHERE waypoint=OLD.id; END;)"_S;
+
+/// Not where the host has made the table anew: the triggers go with it.
+bool keepsIdentities(SQLWrapper* file) {
+    bool isThere = false;
+    return file->executeQuery("SELECT count(*) FROM sqlite_master WHERE name='waypoint_made';"_S, &isThere) && isThere;
+}
 
 /// Ids from here on are the user's: no other file has them.
+constexpr int64_t firstUserId = 2000000000;
+
 void moveIdsOfUserRows(SQLWrapper* file) {
-    constexpr int64_t firstUserId = 2000000000;
     bool isCustom = false;
     if (!file->executeQuery("SELECT custom FROM waypoints LIMIT 1"_S, &isCustom) || !isCustom) return;
     for (const char* table : {"waypoints", "airports_frequencies", "runways"})
@@ -73,8 +93,11 @@ bool Loader::open(BaseString* path) {
 }
 
 void Loader::use(SQLWrapper* file) {
-    file->executeQuery(searchIndexes);
-    moveIdsOfUserRows(file);
+    if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
+    const uint64_t identity = platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
+    const bool isAnother = !database() || identity != fileIdentity_;
+    if (isAnother) moveIdsOfUserRows(file);  // later the host knows the rows by their ids
+    fileIdentity_ = identity;
     useDatabase(file);
 }
 
@@ -105,6 +128,21 @@ std::vector<int64_t> Loader::rowsIn(const SearchBox& box) {
 
 std::vector<int64_t> Loader::rowsNamed(BaseString* identifier) {
     return idsOf(select("SELECT id FROM waypoints WHERE waypoint_id=?;"_S, identifier));
+}
+
+BaseString* Loader::identityOf(int64_t id, BaseString* identifier) {
+    return orEmpty(select("SELECT identity FROM waypoint_identities JOIN waypoints ON id=waypoint "
+                          "WHERE id IN (?1, ?1+?2) AND waypoint_id=?3 ORDER BY id LIMIT 1;"_S,
+                          id, firstUserId, identifier)
+                       ->lastObject())
+        ->stringForKey("identity"_S);
+}
+
+BaseDictionary* Loader::recordOf(BaseString* identity) {
+    BaseString* sql = formatted(
+        "SELECT %S FROM waypoints WHERE id=(SELECT waypoint FROM waypoint_identities WHERE identity=?);", columnList());
+    BaseDictionary* record = select(sql, identity)->lastObject();
+    return record ? extraAttributes(record) : nullptr;
 }
 
 BaseString* Loader::customCategoryName(int32_t index) {

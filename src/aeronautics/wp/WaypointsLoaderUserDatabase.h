@@ -13,6 +13,11 @@ public:
     WaypointsLoaderUserDatabase();
 
     bool open(BaseString* path) override;
+    /// A permanent key: a waypoint keeps it when it is renamed, moved or renumbered, and no other ever gets it. The id
+    /// may be the one that the row had before this file was first opened. Null when there is no such row.
+    BaseString* identityOf(int64_t id, BaseString* identifier);
+    /// Null when the waypoint was deleted.
+    BaseDictionary* recordOf(BaseString* identity);
     /// Null when the user has no such category.
     BaseString* customCategoryName(int32_t index);
 
@@ -25,4 +30,5 @@ private:
     std::vector<int64_t> rowsNamed(BaseString* identifier) override;
 
     Retained<BaseString> path_;
+    uint64_t fileIdentity_ = 0;  ///< of the file that was opened last
 };

@@ -28,6 +28,18 @@ BaseString* textIn(BaseString* column, Aero::Waypoint* waypoint) {
 
 bool contains(BaseString* text, BaseString* part) { return BaseString::containsString(orEmpty(text), part, true); }
 
+/// Null when the waypoint names none, or has a number of another kind.
+BaseString* countryOf(Aero::Waypoint* waypoint) {
+    const char letters[] = {static_cast<char>(waypoint->country / 256), static_cast<char>(waypoint->country % 256)};
+    const bool areLetters = std::ranges::all_of(letters, [](char letter) { return letter >= 'A' && letter <= 'Z'; });
+    return areLetters ? str({letters, std::size(letters)}) : nullptr;
+}
+
+/// Any waypoint is in the country null.
+bool isInCountry(Aero::Waypoint* waypoint, BaseString* country) {
+    return !country || (waypoint->country != 0 && waypoint->country == Aero::countryNumber(country->view()));
+}
+
 /// A message has 0 for what is not known: the record then has nothing.
 void setLength(BaseDictionary* record, float metres, BaseString* inFeet, BaseString* inMetres) {
     if (metres == 0) return;
@@ -123,6 +135,7 @@ BaseDictionary* Loader::recordOf(int64_t row, Aero::Waypoint* waypoint) const {
              waypoint->main_orientation, "weight"_S, waypoint->weight, "wp_source"_S, sourceNumber);
     record->setPointForKeys(positionOfRow(row), waypointKey::longitude, waypointKey::latitude);
     setLength(record, waypoint->elevation, waypointKey::elevation, waypointKey::elevationInMetres);
+    if (BaseString* country = countryOf(waypoint)) record->setObjectForKey(country, "waypoint_country"_S);
     return record;
 }
 
@@ -141,21 +154,28 @@ WaypointRecords* Loader::searchText(BaseString* text, uint32_t searchFlags, Base
     const bool byWords = searchFlags & waypointSearch::Words;
     const std::vector<BaseString*> words = wordsOf(text), columns = searchedColumns(searchFlags);
     auto* records = make<WaypointRecords>();
-    if (country || !text || (byWords && words.empty())) return records;
+    if (!text || (byWords && words.empty())) return records;
     const auto fits = [&](BaseString* value) {
         return byWords ? std::ranges::all_of(words, [&](BaseString* word) { return contains(value, word); })
                        : value->isEqual(text);
     };
     if (!byWords && columns == std::vector{waypointKey::identifier}) {
         for (const int64_t row : rowsNamed(text))
-            for (BaseDictionary* record : *recordsInRow(row))
-                if (fits(record->stringForKey(waypointKey::identifier, ""_S))) records->addObject(record);
+            for (Aero::Waypoint* waypoint : waypointsInRow(row))
+                if (fits(textIn(waypointKey::identifier, waypoint)) && isInCountry(waypoint, country))
+                    records->addObject(recordOf(row, waypoint));
     } else {
         records = recordsPassing([&](Aero::Waypoint* waypoint) {
-            return std::ranges::any_of(columns, [&](BaseString* column) { return fits(textIn(column, waypoint)); });
+            return isInCountry(waypoint, country) &&
+                   std::ranges::any_of(columns, [&](BaseString* column) { return fits(textIn(column, waypoint)); });
         });
     }
     return keepWanted(records, types);
+}
+
+WaypointRecords* Loader::waypointsOfCountry(BaseString* country, BaseString* state, const WaypointTypes& types) {
+    if (!country || state) return make<WaypointRecords>();
+    return keepWanted(recordsPassing([&](Aero::Waypoint* waypoint) { return isInCountry(waypoint, country); }), types);
 }
 
 WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* second) {

@@ -9,7 +9,7 @@ struct Waypoint;
 /// Reads the waypoints of a vector-tile database, such as the one that travels inside the library, and gives them as
 /// the records that the plain files have. The "id" of a record is the Morton id of its position.
 ///
-/// These waypoints name no country: a query for one finds none of them.
+/// The built-in aerodromes name their country, but not its state.
 class WaypointsLoaderVector final : public Object<"WaypointsLoaderVector", WaypointsLoaderAbstract> {
 public:
     WaypointsLoaderVector();
@@ -17,9 +17,7 @@ public:
     bool open(BaseString* path) override;
     WaypointRecords* searchText(BaseString* text, uint32_t searchFlags, BaseString* country,
                                 const WaypointTypes& types) override;
-    WaypointRecords* waypointsOfCountry(BaseString*, BaseString*, const WaypointTypes&) override {
-        return make<WaypointRecords>();
-    }
+    WaypointRecords* waypointsOfCountry(BaseString* country, BaseString* state, const WaypointTypes& types) override;
     WaypointRecords* searchIdentifierAndName(BaseString* first, BaseString* second) override;
     WaypointRecords* runways(BaseDictionary* record) override;
     WaypointRecords* frequencies(BaseDictionary* record) override;

@@ -36,9 +36,9 @@ enum class Waypoint_Type : int32_t {
     SarIntermediate = codeOf(Aero::WaypointType::SarIntermediate),
     SarExit = codeOf(Aero::WaypointType::SarExit),
     Platform = codeOf(Aero::WaypointType::OilRig),
-    MarkOnTarget,
+    MarkOnTarget = 28,
     Mountain = 30,
-    Locality,
+    Locality = 31,
     FirstCustom,
 };
 

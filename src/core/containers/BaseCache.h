@@ -2,8 +2,7 @@
 
 #include "core/containers/BaseDictionary.h"
 
-/// Keeps the objects that a loader makes for keys. When it is full, the one that was not used for the longest time
-/// makes room for the next.
+/// Keeps the objects that a loader makes for keys. When it is full, the least recently used one is dropped.
 ///
 /// Any thread may use it; the loader may run on several at once, and twice for one key. The cache empties itself when
 /// the host runs out of memory.

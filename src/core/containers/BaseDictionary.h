@@ -107,8 +107,8 @@ public:
     /// All in one step: no reader sees a part of them. The last of equal keys wins. Returns how many keys were added.
     uint32_t setEntries(const Entry* entries, uint32_t n);
     uint32_t addEntriesFromDictionary(BaseDictionary* source);
-    /// The value, or else what the factory makes, stored. The factory runs without a lock; when another thread was
-    /// faster, its value is the one that counts.
+    /// The value under the key; a missing one is made by the factory and stored. The factory runs without a lock: if
+    /// another thread has stored a value meanwhile, that one is kept and returned.
     BaseObject* objectForKeyCreating(BaseImmutableObject* key, const std::function<BaseObject*()>& factory);
     bool removeObjectForKey(BaseImmutableObject* key) { return store(nullptr, key) == KeyValueSetResult::Removed; }
     /// The test gets key and value. It may run again for an entry when another thread changes the dictionary meanwhile.

@@ -67,7 +67,7 @@ KeyValueSetResult BaseDocument::setValueAtPathComponents(BaseObject* value, Base
 
 bool BaseDocument::load() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    const std::lock_guard turn(mutex_);
     willLoad();
     content->removeAllObjects();
     file_ = File::Seen;
@@ -84,7 +84,7 @@ bool BaseDocument::load() {
 BaseBuffer* BaseDocument::readFile() {
     BaseBuffer* bytes = BaseFile::contentsAtPath(filePath());
     file_ = bytes ? File::Seen : isMissing(filePath()) ? File::Missing : File::OutOfReach;
-    digest_ = bytes ? BaseMD5::md5HexOfBuffer(bytes) : nullptr;
+    if (!bytes) digest_ = nullptr;
     return bytes;
 }
 
@@ -98,26 +98,24 @@ bool BaseDocument::loadContent() {
     BaseAutoreleaseInstance pool;
     BaseBuffer* bytes = readFile();
     BaseDictionary* parsed = bytes ? parse(bytes) : nullptr;
-    if (!parsed) return false;
-    content->addEntriesFromDictionary(parsed);
-    return true;
+    if (parsed) content->addEntriesFromDictionary(parsed);
+    if (bytes) digest_ = BaseMD5::md5HexOfBuffer(bytes);
+    return parsed != nullptr;
 }
 
 bool BaseDocument::catchUp() {
     BaseAutoreleaseInstance pool;
     const File known = file_;
-    const Retained<BaseString> seen = digest_;
     BaseBuffer* bytes = readFile();
     if (!bytes) return !isOutOfReach();
-    if (objectsAreEqual(digest_, seen)) {
-        file_ = known;
-        return true;
-    }
+    file_ = known;  // until all is taken in: where memory is refused, the next call begins again
+    BaseString* digest = BaseMD5::md5HexOfBuffer(bytes);
+    if (objectsAreEqual(digest, digest_)) return true;
     BaseDictionary* stored = parse(bytes);
-    if (stored && _hasValidHash(stored))
-        takeIn(stored);
-    else
-        file_ = File::Damaged;
+    const bool isValid = stored && _hasValidHash(stored);
+    if (isValid) takeIn(stored);
+    file_ = isValid ? File::Seen : File::Damaged;
+    digest_ = digest;
     return true;
 }
 
@@ -142,7 +140,7 @@ bool BaseDocument::_hasValidHash(BaseDictionary* dictionary) {
 
 bool BaseDocument::save() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    const std::lock_guard turn(mutex_);
     if (!filePath()) return false;
     willSave();
     modified_ = false;  // what changes from here on is for the next save
@@ -160,7 +158,7 @@ bool BaseDocument::save() {
     return isSaved;
 }
 
-/// Sees to it that a save replaces nothing that is nowhere else.
+/// Makes sure that a save doesn't overwrite data that exists only in the file.
 bool BaseDocument::makeRoom() {
     if ((file_ == File::Missing || file_ == File::OutOfReach) && !catchUp()) return false;
     if (file_ == File::Damaged) {

@@ -18,9 +18,10 @@ public:
         HashIfPresent = 2,  ///< also takes files without one
         HashIgnored = 3,    ///< writes one, but takes every file
     };
-    /// What a reader sees who opens the file elsewhere. Loading takes every form.
+    /// How the file is written. Loading reads every form.
     enum Protection : uint8_t { Plain = 0, Scrambled = 1, Enciphered = 2 };
-    /// With `Unlocked`, each value is safe by itself, and a slow disk keeps nobody waiting.
+    /// With `Unlocked`, only single reads and changes of values are thread-safe; they don't wait while another thread
+    /// loads or saves.
     enum Locking : bool { Locked, Unlocked };
 
     explicit BaseDocument(HashMode hashMode = NoHash, Locking locking = Locked, BaseString* hashKey = "hash"_S);
@@ -29,12 +30,12 @@ public:
     BaseString* filePath() { return filePath_.get(); }
 
     /// Replaces the content by that of the file. False, with an empty document, when the file is missing, out of reach,
-    /// damaged or has another checksum. The next save keeps a damaged one under the added extension "damaged", and
-    /// replaces none whose content the document has never seen: it takes that in first.
+    /// damaged or has another checksum. The next save keeps a damaged file under the added extension "damaged". It
+    /// merges a file that the document has not read yet with `takeIn` before it replaces it.
     bool load();
     /// False when the content is not safely on disk; the document stays modified.
     bool save();
-    /// There is a file, or may be one, but it could not be read yet.
+    /// Whether there is a file, or may be one, that could not be read yet.
     bool isOutOfReach() const { return file_ == File::OutOfReach; }
     bool isModified() const { return modified_; }
 
@@ -53,12 +54,15 @@ protected:
     /// Fills the content from the file, or writes it. For other formats than JSON.
     virtual bool loadContent();
     virtual bool saveContent();
-    /// Gets what the file holds that the document hasn't seen. By default, this adds what the content lacks.
+    /// Merges the content of a file that the document has not read into the document. By default, adds the values whose
+    /// keys it lacks.
     virtual void takeIn(BaseDictionary* stored);
-    /// Reads the file once more and has it taken in, unless it is as this document last read or wrote it. False while
-    /// it is out of reach.
+    /// Reads the file again and merges it with `takeIn`, unless it is as this document last read or wrote it. False
+    /// while it can't be read.
     bool catchUp();
-    /// For formats of one's own: puts the checksum into a dictionary that will be written.
+    /// The next save makes a file that has nothing of an earlier one but what the document knows.
+    bool beginsAnew() const { return file_ == File::Missing || file_ == File::Damaged; }
+    /// For other formats than JSON: puts the checksum into a dictionary that will be written.
     void addHash(BaseDictionary* dictionary) const;
     /// Takes the checksum out of a dictionary that was read. When it is wrong, empties the dictionary.
     bool _hasValidHash(BaseDictionary* dictionary);

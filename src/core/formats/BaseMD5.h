@@ -8,7 +8,8 @@
 class BaseBuffer;
 class BaseFile;
 
-/// The MD5 digest of bytes that arrive piece by piece. It names files and notices damage; it stops no forger.
+/// The MD5 digest of bytes that arrive piece by piece. It names files and detects damage, but doesn't protect against
+/// forgery.
 ///
 /// The functions that take everything at once return 32 lower-case hexadecimal digits, or null for null.
 class BaseMD5 final : public Object<"BaseMD5"> {

@@ -51,7 +51,7 @@ private:
     const IndexKind indexKind_;
     Retained<BaseFile> file_;  ///< null when the package is unusable
     Retained<BaseDictionary> metadata_;
-    int64_t payloadStart_ = 0;  ///< places count from here
+    int64_t payloadStart_ = 0;  ///< the offsets of entries count from here
     Retained<SQLWrapper> indexDatabase_;
     Retained<BasePackageIndex> binaryIndex_;
     Retained<BaseString> indexDigest_;

@@ -25,7 +25,7 @@ Record record(std::string_view path, const Place& place);
 std::string_view nameOf(const Record& record);  ///< with its zeros
 Place placeOf(const Record& record);
 
-/// Halves the index until the path is found. `read` gives the record of a number, or nothing where it can't be read.
+/// Finds the path by binary search. `read` gives the record of a number, or nothing where it can't be read.
 template <class Read>
 std::optional<Place> find(std::string_view path, uint64_t count, Read read) {
     const Record wanted = record(path, {});
@@ -64,7 +64,7 @@ public:
 class BasePackageIndex final : public Object<"BasePackageIndex"> {
 public:
     BasePackageIndex() = default;
-    /// The index that begins where the file stands, which then moves behind it. Null where there is none.
+    /// The index that begins at the file's position, which then moves behind the index. Null where there is none.
     static BasePackageIndex* indexInFile(BaseFile* file);
 
     uint64_t count() const { return count_; }
@@ -75,7 +75,7 @@ public:
     /// Writes the added records in order; they are then forgotten unless they are to be kept. Throws an `IOException`
     /// when the stream fails.
     void writeToStream(IOAbstract* stream, bool keepRecords);
-    /// From now on this file is searched: one that begins with the index.
+    /// Searches this file from now on, which must begin with the index.
     void setFile(BaseFile* file);
     /// The MD5 of the index in its file; null without one.
     BaseString* digest();

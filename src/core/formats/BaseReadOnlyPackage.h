@@ -33,5 +33,5 @@ private:
     Retained<BaseDictionary> metadata_;
     Retained<BaseBuffer> index_;  ///< the records
     uint64_t count_ = 0;
-    uint64_t payloadStart_ = 0;  ///< places count from here
+    uint64_t payloadStart_ = 0;  ///< the offsets of entries count from here
 };

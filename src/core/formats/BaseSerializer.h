@@ -14,8 +14,8 @@ public:
     /// For each object that the serializer's own thread reads.
     virtual void objectReceived(BaseObject*) {}
     virtual void handleDeserializationError(BaseString* text);
-    /// A file is about to be read. When files are extracted, the folder that takes it, or an empty text for none; in an
-    /// index, what stands for the file in its array.
+    /// Called before a file is read. While files are extracted, returns the folder for it, or an empty text for the
+    /// default one; while they are indexed, returns what stands for the file in its array.
     virtual BaseString* getPathForIncommingFile(BaseDictionary* attributes);
     /// Totals so far.
     virtual void serializationProgress(uint64_t files, uint64_t bytes) = 0;
@@ -24,8 +24,9 @@ public:
 /// Writes objects into a compact stream of tagged values, and reads them back: texts, bytes, numbers, dates, the null
 /// object, arrays and dictionaries of these, and whole files.
 ///
-/// Each object is a kind, a version and a content that only the kind explains, so nothing can be read behind damage. A
-/// stream belongs to one thread at a time: the caller's, or after `startThread` the serializer's, which reads all.
+/// Each object is a kind, a version and a content whose length only the kind tells, so nothing after a damaged object
+/// can be read. A stream belongs to one thread at a time: the caller's, or after `startThread` the serializer's, which
+/// reads all.
 class BaseSerializer final : public Object<"BaseSerializer">, public BaseThread {
 public:
     enum Mode {

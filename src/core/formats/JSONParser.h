@@ -13,7 +13,7 @@ public:
     /// Null for damaged text, with the reason in the log, and silently for none at all.
     static BaseObject* parseJSON(BaseString* text, bool relaxed);
     static BaseObject* parseJSON(BaseBuffer* bytes, bool relaxed);
-    /// Relaxed text from a file or a server, which has no business with our objects: references stay strings.
+    /// Relaxed text from a file or a server, which must not reach objects of this process: references stay strings.
     static BaseObject* parseForeignJSON(BaseString* text);
     static BaseObject* parseForeignJSON(BaseBuffer* bytes);
 

@@ -6,5 +6,5 @@ class BaseBuffer;
 // differ each time, and the content changed by them. It keeps no secret.
 
 BaseBuffer* scrambleBuffer(BaseBuffer* content);  ///< null for null
-/// Null for bytes that are not scrambled: who also takes plain content uses them as they are.
+/// Null for bytes that are not scrambled. A caller that also accepts plain content then uses the bytes as they are.
 BaseBuffer* descrambleBuffer(BaseBuffer* scrambled);

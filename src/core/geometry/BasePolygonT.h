@@ -115,7 +115,7 @@ public:
     /// measured on the unit sphere.
     Area signedArea() requires(!UnitVectors<P>);
     bool isClockwise();
-    /// Goes by the number of edges beside the point; the edge from the last point to the first counts too.
+    /// By the even-odd rule. The edge from the last point to the first counts too.
     bool containsPoint(const P& point);
 
     uint8_t getFace() const requires FacePoints<P> { return extra.face; }

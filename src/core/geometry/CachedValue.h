@@ -5,8 +5,8 @@
 
 /// A value that is computed when first asked for and kept until `reset`.
 ///
-/// Any number of threads may ask at once: each that finds none computes it, and one of them stores it. `reset` belongs
-/// to the one who changes what the value comes from, while nobody reads.
+/// Any number of threads may ask at once: each that finds none computes it, and one of them stores it. Call `reset`
+/// after changing what the value is computed from, while no thread reads it.
 template <class T>
 class CachedValue {
 public:

@@ -85,7 +85,7 @@ public:
 
     // Changing. What lies outside of the image is left out; colours aren't premultiplied on the way in
 
-    /// Also what pads the rows and the image.
+    /// Fills the padding of the rows and of the image too.
     void fillWithColor(float red, float green, float blue, float alpha);
     void fillRect(uint32_t x, uint32_t y, uint32_t width, uint32_t height, BaseColor* color);
     /// Horizontal or vertical, without its end. Others aren't drawn.

@@ -223,7 +223,7 @@ struct Sample {
     }
 };
 
-/// The ends fall on each other, but for halving, which averages pairs.
+/// The first and the last pixels of source and target coincide, but for halving, which averages pairs.
 Sample sampleAt(uint64_t index, uint64_t source, uint64_t target) {
     if (source == 2 * target) return {static_cast<uint32_t>(2 * index), 32768};
     const uint64_t position = index * (source - 1) * 65536 / (target - 1);

@@ -21,6 +21,13 @@ constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 
 std::string lastError() { return std::generic_category().message(errno); }
 
+/// Why a path that is neither file nor folder can't be opened, for the log.
+std::string reasonNotToOpen(const std::string& path) {
+    errno = 0;
+    platform::fileStatus(path);
+    return errno == 0 ? "File does not exists" : lastError();
+}
+
 std::string systemPath(BaseString* path) {
     return std::string(paths::withoutTrailingSlash(fileNames::encodedPath(orEmpty(path)->view())));
 }
@@ -30,7 +37,7 @@ std::string hiddenPathBeside(const std::string& path, std::string_view extension
     return path.substr(0, path.size() - name.size()).append(".").append(name).append(extension);
 }
 
-/// By a program that was killed: nobody pauses that long between two writes.
+/// Whether a program that was killed has left the file: no living one pauses that long between two writes.
 bool isLeftOver(const std::string& path) {
     constexpr int64_t longestPause = 3600;  // seconds
     const auto status = platform::fileStatus(path);
@@ -64,7 +71,7 @@ BaseFile::BaseFile(BaseString* path, OpenMode mode) : path_(systemPath(path)), s
         case OpenForReading:
             if (!exists()) {
                 const bool isOther = status_.kind == platform::FileKind::Other;
-                logInfo("%S : %s", path, isOther ? "File does not exists" : lastError());
+                logInfo("%S : %s", path, isOther ? reasonNotToOpen(path_) : lastError());
                 return;
             }
             isValid_ = mode == MustExist || openExisting(true);

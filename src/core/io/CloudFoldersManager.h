@@ -5,9 +5,9 @@
 #include "core/values/LockedObjectSlot.h"
 
 namespace notification {
-/// The user's data lies in other folders from now on.
+/// The folders of the user's data have changed.
 inline constexpr BaseString* cloudFoldersChanged = "cloudFoldersHasChanged"_S;
-/// Follows on the main thread. The sender is the manager.
+/// Posted after `cloudFoldersChanged`, on the main thread. The sender is the manager.
 inline constexpr BaseString* cloudEnvironmentChanged = "cloudEnvironmentHasChanged"_S;
 }  // namespace notification
 
@@ -25,7 +25,7 @@ public:
     /// The first call makes it.
     static CloudFoldersManager* sharedManager(Factory factory = nullptr);
 
-    /// Forgets the groups of the last account.
+    /// Sets the account, and forgets the groups of the one before.
     void setManagerId(BaseString* account);
     BaseString* managerId() { return managerId_.get(); }
     void addGroup(BaseString* group, bool notify);

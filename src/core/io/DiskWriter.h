@@ -5,8 +5,8 @@
 /// Writes to the disk on a thread of its own, in the order in which the work was handed over: a slow disk takes half a
 /// second for each file that must survive a power cut, and the host's thread never waits for that.
 ///
-/// Any thread may call. Who reads, moves or deletes what may still be waiting here calls `finish` first, and so does
-/// who ends the program.
+/// Any thread may call. Call `finish` before reading, moving or deleting a file that may still be waiting to be
+/// written, and before the program ends.
 class DiskWriter final : public Object<"DiskWriter">, public BaseThread {
 public:
     static void write(Call work) { shared()->runOnThread(std::move(work)); }

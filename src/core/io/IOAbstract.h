@@ -60,8 +60,10 @@ public:
     ///     C80      text of 10 bytes, padded with blanks
     ///     Z        text up to a 0 byte
     ///     G16      a gap without output
-    ///     > <      from here on the least significant byte and bit come first, as at the start; or the most
-    ///     significant ^ $      back to the start of the stream; fail if this is not its end
+    ///     >        from here on the least significant byte and bit come first, as at the start
+    ///     <        from here on the most significant byte and bit come first
+    ///     ^        back to the start of the stream
+    ///     $        fails unless this is the end of the stream
     ///
     /// False when the stream or the format ends it; the outputs before that have their values.
     template <class... T>

@@ -4,8 +4,8 @@
 #include "core/text/BaseString.h"
 #include "platform/files.h"
 
-/// Whether surely nothing stands at the path. False also while the system can't tell: a server is away, say, or the
-/// folder is closed to this user.
+/// Whether it is certain that the path doesn't exist. False also while the system can't tell: because a server is out
+/// of reach, say, or this user may not read the folder.
 inline bool isMissing(BaseString* path) {
     return platform::fileStatus(fileNames::encodedPath(orEmpty(path)->view())).kind == platform::FileKind::Missing;
 }

@@ -10,6 +10,7 @@
 #include "core/text/paths.h"
 #include "core/values/BaseDate.h"
 #include "platform/clock.h"
+#include "platform/debugger_output.h"
 #include "platform/process.h"
 
 constinit std::atomic<int32_t> globalLogLevel = -1;
@@ -147,6 +148,7 @@ DebugManager* DebugManager::create(std::string_view description) {
     DebugManager* sink = name == "native"   ? open<DebugManagerWindows>()
                          : name == "stdout" ? open<DebugManagerStdout>()
                                             : DebugManagerFile::create(path, true, 1.0);
+    if (!sink) platform::debuggerOutput("The log can't be written to " + std::string(path) + "\n");
     if (sink && bar != description.npos) sink->setLevelAndFilter(str(description.substr(bar + 1)));
     return sink;
 }

@@ -13,7 +13,7 @@ protected:
     void writeLine(LogLevel level, BaseMutableString* line) override;
 };
 
-/// A file that is flushed at most once in an interval, and made again if somebody takes it away.
+/// A file that is flushed at most once in an interval, and created again if it is deleted or moved.
 class DebugManagerFile final : public DebugManager {
 public:
     /// Null when the file can't be opened.

@@ -13,6 +13,7 @@
 #include "core/remote/RemoteClass.h"
 #include "core/text/numberText.h"
 #include "core/threads/BaseThread.h"
+#include "core/threads/logExceptions.h"
 
 // References
 
@@ -108,8 +109,11 @@ void BaseObject::releaseSideDictionary() {
     const auto side = Retained<BaseDictionary>::adopt(sideDictionary_.exchange(nullptr, std::memory_order_acq_rel));
     if (auto* reference = side->objectForKey<WeakRefObject>("_WeakReference"_S)) {
         reference->forgetTarget();
-        for (auto* name : side->itemsForKey<BaseString>("_Subscriptions"_S))
-            NotificationCenter::unsubscribeReference(reference, name);
+        // Where memory is refused, the subscriptions stay. Nobody hears of them any more.
+        runLoggingExceptions("The end of an object's subscriptions", [&] {
+            for (auto* name : side->itemsForKey<BaseString>("_Subscriptions"_S))
+                NotificationCenter::unsubscribeReference(reference, name);
+        });
     }
 }
 

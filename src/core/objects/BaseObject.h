@@ -48,7 +48,7 @@ public:
     virtual BaseString* description(uint32_t flags);
     /// Appends what `description` returns; false, with nothing appended, where that is null.
     virtual bool appendDescription(InlineTextBuffer& text, uint32_t flags);
-    /// Who answers in place of an object that has no description.
+    /// The object whose description is used when this one has none of its own.
     virtual BaseObject* forwardingTarget() { return nullptr; }
     virtual void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender);
     /// Reaches observers of settings that gave no function of their own; `change` is a `ConfigurationChange`.
@@ -63,7 +63,7 @@ public:
     /// Writes the description as JSON with sorted keys; false when the file is not safely on disk.
     bool writeToFile(BaseString* path);
 
-    /// Object data of other services, made on first use.
+    /// Values that other services attach to the object. The dictionaries are made on first use.
     static BaseDictionary* sideDictionary(BaseObject* object);
     static BaseDictionary* storedValues(BaseObject* object);
     static BaseArray* subscriptions(BaseObject* object);
@@ -205,7 +205,7 @@ private:
     mutable std::atomic<uint32_t> hash_{0};
 };
 
-/// Equal by the first one's own measure; two nulls are equal.
+/// Asks the first one's `isEqual`; two nulls are equal.
 bool objectsAreEqual(BaseObject* a, BaseObject* b);
 /// -1, 0 or 1: null first, then by class name, then by the class's own order.
 int compareObjects(BaseObject* a, BaseObject* b);

@@ -48,5 +48,5 @@ T* sharedInstance() {
 /// The switches and headers that this library was compiled with.
 extern const char* const compileOptions;
 
-/// Tells the standard error output when somebody was compiled with other switches than the library.
+/// Warns on the standard error output when the caller was compiled with other switches than the library.
 void checkCompileOptions(const char* options);

@@ -74,7 +74,10 @@ BaseString* BaseRPC::callRPC(BaseString* target, BaseString* method, BaseString*
     BaseObject* targetObject = JSONParser::parseJSON(target, true);
     if (targetObject == BaseNull::sharedInstance()) targetObject = nullptr;
     BaseArray* argumentArray = parseArguments(arguments);
-    if (!argumentArray) return pool.keep(returnsError(formatted("Malformed arguments '%S'", arguments)));
+    if (!argumentArray) {
+        logError("Malformed arguments");  // which may hold a password
+        return pool.keep(formatted("ERROR: Malformed arguments '%S'", arguments));
+    }
     return pool.keep(sharedInstance()->call(targetObject, method ? method->view() : "", argumentArray));
 }
 

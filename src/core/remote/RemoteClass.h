@@ -139,7 +139,7 @@ struct RemoteMethod {
 template <class T>
 struct RemoteClass {
     RemoteClass(std::initializer_list<RemoteMethod> methods) : RemoteClass(T::className, methods) {}
-    /// For a class that answers the name of its base.
+    /// For a class whose `getClass` returns the name of its base.
     RemoteClass(const char* name, std::initializer_list<RemoteMethod> methods);
 };
 

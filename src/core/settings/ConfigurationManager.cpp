@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/io/StoragePaths.h"
+#include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/remote/RemoteClass.h"
 #include "core/settings/WindowsRegistry.h"
@@ -12,6 +13,7 @@
 #include "core/text/paths.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseNumber.h"
+#include "platform/clock.h"
 #include "platform/data_root.h"
 #include "platform/process.h"
 
@@ -125,7 +127,16 @@ BaseString* ConfigurationManager::getStringValue(BaseString* keyPath) { return c
 
 // Changing
 
+/// A setting that isn't what its readers look for counts as 0 or as no text, which nobody would guess.
+static void warnOfWrongKind(BaseString* keyPath, BaseObject* value) {
+    BaseObject* standard = defaultSettings()->objectForKey(keyPath);
+    const bool isNumber = castToBaseNumber(value), shouldBeNumber = castToBaseNumber(standard);
+    if (standard && value && isNumber != shouldBeNumber)
+        logWarning("The setting %S has no effect: it must be a %s", keyPath, shouldBeNumber ? "number" : "text");
+}
+
 bool ConfigurationManager::storeValue(BaseString* keyPath, BaseObject* value) {
+    warnOfWrongKind(keyPath, value);
     const auto [groupName, key] = split(keyPath);
     for (const Level level : {System, Admin})
         if (!group(groupName, level)->allowOverride(key)) return false;
@@ -178,24 +189,30 @@ void ConfigurationManager::removeObserver(BaseObject* observer, BaseString* keyP
 // Saving
 
 void ConfigurationManager::threadMethod() {
-    constexpr double burst = 0.01, shortestPause = 0.5, longestPause = 60;  // seconds
-    for (double pause = shortestPause; isRunning(); sleep(pause)) {
+    constexpr double burst = 0.01, pause = 0.5;  // seconds
+    for (; isRunning(); sleep(pause)) {
         waitUntil([this] { return hasChanges_; });
         sleep(burst);
         updateAndNotify([this] { hasChanges_ = false; });
-        bool areSaved = false;
-        runLoggingExceptions("Saving the settings", [&] { areSaved = saveChanges(); });
-        pause = areSaved ? shortestPause : std::min(2 * pause, longestPause);
-        if (!areSaved) updateAndNotify([this] { hasChanges_ = true; });
+        if (!saveGroups(&SettingsGroup::saveWhenDue)) updateAndNotify([this] { hasChanges_ = true; });
     }
 }
 
-bool ConfigurationManager::saveChanges() {
+bool ConfigurationManager::saveGroups(bool (SettingsGroup::*save)(double longestWait)) {
+    constexpr double patience = 5;  // seconds
+    const double end = platform::monotonicSeconds() + patience;
     BaseAutoreleaseInstance pool;
     std::lock_guard lock(saving_);
     bool isSaved = true;
-    for (auto& level : groups_)
-        for (const auto& [name, group] : level) isSaved &= static_cast<SettingsGroup*>(group)->saveIfModified();
+    for (auto& level : groups_) {
+        for (const auto& [name, group] : level) {
+            bool isGroupSaved = false;
+            runLoggingExceptions("Saving the settings", [&, group = static_cast<SettingsGroup*>(group)] {
+                isGroupSaved = (group->*save)(end - platform::monotonicSeconds());
+            });
+            isSaved &= isGroupSaved;
+        }
+    }
     return isSaved;
 }
 

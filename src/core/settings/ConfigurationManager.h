@@ -57,8 +57,9 @@ public:
     }
     void removeObserver(BaseObject* observer, BaseString* keyPath);
 
-    /// Writes all changes now, after a save that may be under way. False if any could not be written.
-    bool saveChanges();
+    /// Writes all changes now, after a save that may be under way. False if any could not be written. Programs that
+    /// hang while they hold a lock keep it waiting for 5 seconds in all.
+    bool saveChanges() { return saveGroups(&SettingsGroup::saveIfModified); }
 
     BaseArray* getAllKeyPaths();
     /// The stored records of the user's groups in one dictionary.
@@ -72,6 +73,7 @@ private:
     bool storeValue(BaseString* keyPath, BaseObject* value);
     void observe(BaseObject* observer, BaseString* keyPath, SettingsGroup::Observer function, NotificationThread mode);
     void importPreviousSettings();
+    bool saveGroups(bool (SettingsGroup::*save)(double longestWait));
 
     const Retained<BaseString> folder_;
     BaseTypedDictionary<SettingsGroup> groups_[LevelCount];  ///< by name, made when they are first asked for

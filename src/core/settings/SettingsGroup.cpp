@@ -1,6 +1,7 @@
 #include "core/settings/SettingsGroup.h"
 
 #include <algorithm>
+#include <random>
 
 #include "core/formats/BaseTEA.h"
 #include "core/io/BaseFile.h"
@@ -10,11 +11,20 @@
 #include "core/text/Format.h"
 #include "core/text/characters.h"
 #include "core/values/Base64.h"
+#include "platform/clock.h"
 #include "platform/file_lock.h"
 
 namespace {
 
 BaseString* const checksumKey = "checksum"_S;
+
+/// Tells the files apart that were begun anew, since the last one was gone or damaged. No setting has a dot in its key.
+BaseString* const originKey = ".origin"_S;
+
+BaseString* newOrigin() {
+    std::random_device random;
+    return formatted("%08X%08X", random(), random());
+}
 
 /// The one group that users may edit by hand.
 BaseDocument::HashMode hashModeOf(BaseString* filePath) {
@@ -70,6 +80,12 @@ bool SettingsGroup::allowOverride(BaseString* key) {
     return content->dictionaryForKey(key)->intForKey("allowOverride"_S, 1) != 0;
 }
 
+BaseDictionary* SettingsGroup::records() {
+    auto* records = static_cast<BaseDictionary*>(content->copy(ShareValues));
+    records->removeObjectForKey(originKey);
+    return records;
+}
+
 void SettingsGroup::setValue(BaseObject* value, BaseString* key, bool allowOverride) {
     if (key->isEmpty() || key->isEqual(checksumKey)) return;
     BaseString* string = castToBaseString(value);
@@ -90,7 +106,7 @@ void SettingsGroup::removeValue(BaseString* key) {
 KeyValueSetResult SettingsGroup::store(BaseDictionary* record, BaseString* key) {
     std::lock_guard lock(changing_);
     const KeyValueSetResult change = content->setObjectForKey(record, key);
-    if (change != KeyValueSetResult::Unchanged) ownChanges_.emplace(key->view());
+    if (change != KeyValueSetResult::Unchanged) unsaved_.emplace(key->view());
     return change;
 }
 
@@ -101,36 +117,58 @@ void SettingsGroup::noteChange() {
 
 // The file
 
-bool SettingsGroup::saveIfModified() {
+bool SettingsGroup::saveWhenDue(double longestWait) {
+    constexpr double shortestPause = 0.5, longestPause = 60;  // seconds
+    if (platform::monotonicSeconds() < nextTry_) return false;
+    const bool isSaved = saveIfModified(longestWait);
+    pause_ = isSaved ? 0 : std::clamp(2 * pause_, shortestPause, longestPause);
+    nextTry_ = platform::monotonicSeconds() + pause_;
+    return isSaved;
+}
+
+bool SettingsGroup::saveIfModified(double longestWait) {
     if (!isModified() && !isOutOfReach()) return true;
     BaseString* folder = filePath()->stringByDeletingLastPathComponent();
     BaseFile::createDirectoryAtPath(folder, true);  // it may have been out of reach
-    const platform::FileLock turn(BaseFile::genericPathToOS(formatted("%S%P", folder, ".lock"))->view());
+    const platform::FileLock turn(BaseFile::genericPathToOS(formatted("%S%P", folder, ".lock"))->view(), longestWait);
     if (!catchUp()) return false;
     if (!isModified()) return true;
-    decltype(ownChanges_) written;
+    if (beginsAnew()) content->setObjectForKey(newOrigin(), originKey);
     {
         std::lock_guard lock(changing_);
-        written.swap(ownChanges_);
+        beingSaved_.merge(unsaved_);
+        unsaved_.clear();
     }
-    if (save()) return true;
+    if (!save()) return false;
     std::lock_guard lock(changing_);
-    ownChanges_.merge(written);
-    return false;
+    saved_.merge(beingSaved_);
+    beingSaved_.clear();
+    return true;
 }
 
 void SettingsGroup::takeIn(BaseDictionary* stored) {
     std::vector<std::pair<BaseString*, KeyValueSetResult>> changes;
     {
         std::lock_guard lock(changing_);
+        // Who began the file anew may have known less than we do, and old values of what we had changed. Without an
+        // origin it comes from a person or an earlier version.
+        BaseObject* origin = stored->objectForKey(originKey);
+        const bool continuesOurs = !origin || objectsAreEqual(origin, content->objectForKey(originKey));
         const auto take = [&](BaseString* key) {
-            if (ownChanges_.contains(key->view())) return;
+            const std::string name(key->view());
+            const bool isOurs = unsaved_.contains(name) || beingSaved_.contains(name) || key->isEqual(originKey);
+            if (isOurs || (!continuesOurs && saved_.contains(name))) return;
             const KeyValueSetResult change = content->setObjectForKey(stored->objectForKey(key), key);
-            if (change != KeyValueSetResult::Unchanged) changes.emplace_back(key, change);
+            if (change == KeyValueSetResult::Unchanged) return;
+            changes.emplace_back(key, change);
+            saved_.erase(name);
         };
-        for (BaseString* key : *content->allKeysAsStrings())
-            if (!stored->containsKey(key)) take(key);
+        if (continuesOurs)
+            for (BaseString* key : *content->allKeysAsStrings())
+                if (!stored->containsKey(key)) take(key);
         for (BaseString* key : *stored->allKeysAsStrings()) take(key);
+        // Last: where memory was refused before, the next call must see the same.
+        content->setObjectForKey(origin, originKey);
     }
     // On another thread: whoever saves holds locks that an observer may need.
     for (const auto& [key, change] : changes)

@@ -28,13 +28,16 @@ public:
     /// True for keys that aren't stored.
     bool allowOverride(BaseString* key);
     bool hasValue(BaseString* key) { return content->containsKey(key); }
-    BaseDictionary* records() { return content; }
+    BaseDictionary* records();
 
     void setValue(BaseObject* value, BaseString* key, bool allowOverride);
     void removeValue(BaseString* key);
     /// First takes over what other programs have changed. False when there are changes that could not be written, or a
-    /// file that could not be read yet.
-    bool saveIfModified();
+    /// file that could not be read yet. Waits that many seconds for a program that has its turn and hangs.
+    bool saveIfModified(double longestWait = 5);
+    /// The same for who calls again and again: after a failure it waits for a while before it tries again, which then
+    /// counts as another failure.
+    bool saveWhenDue(double longestWait);
 
     /// Without a function, the observer's `configurationChanged` is called.
     void addObserver(BaseObject* observer, BaseString* key, Observer function, NotificationThread mode);
@@ -54,8 +57,10 @@ private:
     std::vector<Observation> takeObservations(Test test);
 
     const std::function<void()> changed_;
-    std::mutex changing_;                            ///< for the content and the next
-    std::set<std::string, std::less<>> ownChanges_;  ///< keys, since the last save
+    std::mutex changing_;  ///< for the content and the next
+    // Keys of what this program has changed. What another changes later leaves the last
+    std::set<std::string> unsaved_, beingSaved_, saved_;
+    double pause_ = 0, nextTry_ = 0;  ///< seconds, after a failure
     std::mutex observationsMutex_;
     std::vector<Observation> observations_;
 };

@@ -7,6 +7,7 @@
 #include "core/objects/WeakRefObject.h"
 #include "core/sql/ReadEncryptedFileLayer.h"
 #include "core/values/UnitText.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -34,9 +35,11 @@ bool hasTables(SQLWrapper* database) {
 /// An empty file of this name tells the next opening of a replaceable database that a query has met damage.
 BaseString* damageMarkOf(BaseString* path) { return formatted("%S-damaged", path); }
 
-bool discard(BaseFile* file, uint8_t mode) {
-    if (!(mode & SQLMode::KeepDamagedFile)) return file->setLength(0);
-    BaseString* path = file->getPath();
+/// Held by the program that makes a database, in whatever folder that is.
+BaseString* makersLock() { return formatted("%S%P", BaseFile::temporaryDirectory(), "databases.lock"); }
+
+bool discard(BaseString* path, uint8_t mode) {
+    if (!(mode & SQLMode::KeepDamagedFile)) return make<BaseFile>(path)->setLength(0);
     BaseString* aside =
         BaseFile::uniquePath(path->stringByDeletingLastPathComponent(), path->lastPathComponent(), "damaged"_S);
     logWarning("The database %S is damaged, and is kept as %S", path, aside);
@@ -79,8 +82,7 @@ SQLWrapper* SQLWrapper::openInMemory(uint8_t mode, const Step& creation, const S
 
 SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check) {
     const bool isReadOnly = mode & SQLMode::ReadOnly;
-    BaseFile* file = BaseFile::fileAtPath(path, isReadOnly ? BaseFile::MustExist : BaseFile::CreateIfMissing);
-    if (!file) return nullptr;
+    if (!BaseFile::fileAtPath(path, isReadOnly ? BaseFile::MustExist : BaseFile::CreateIfMissing)) return nullptr;
     DatabaseReference* reference = DatabaseReference::forFile(path);
     std::unique_lock lock(reference->mutex);
     SQLWrapper* living = reference->target.get();
@@ -94,17 +96,31 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     auto* database = new (AUTORELEASE) SQLWrapper(path, mode);
     const Step& isUsable = check ? check : hasTables;
     const bool isEmpty = BaseFile::fileSizeAtPath(path) == 0;
-    bool isFine = !isEmpty && database->openDB() && database->passes(isUsable) && database->isIntact();
+    const uint64_t edition = BaseFile::editionAtPath(path);
+    bool isFine = database->openContent(isUsable);
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
     if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
-        database->close();
-        database->damageCount_ = 0;
-        isFine = (isEmpty || discard(file, mode)) && database->openDB() && database->createContent(creation) &&
-                 database->passes(isUsable);
-        if (isFine && mode & SQLMode::Replaceable) BaseFile::deleteFile(damageMarkOf(path));
+        // Another program may have met the same file at the same moment, and have made it by now.
+        const platform::FileLock turn(BaseFile::genericPathToOS(makersLock())->view());
+        isFine = BaseFile::editionAtPath(path) != edition && database->openContent(isUsable);
+        if (!isFine && !database->couldNotRead_)  // what was empty isn't emptied: it may just be filled
+            isFine = (isEmpty || discard(path, mode)) && database->beginAnew(creation, isUsable);
     }
     if (isFine && isShared) reference->target = database;
     return isFine ? database : nullptr;
+}
+
+bool SQLWrapper::openContent(const Step& isUsable) {
+    if (BaseFile::fileSizeAtPath(path_) != 0 && openDB() && passes(isUsable) && isIntact()) return true;
+    close();
+    damageCount_ = 0;
+    return false;
+}
+
+bool SQLWrapper::beginAnew(const Step& creation, const Step& isUsable) {
+    if (!openDB() || !createContent(creation) || !passes(isUsable)) return false;
+    if (mode_ & SQLMode::Replaceable) BaseFile::deleteFile(damageMarkOf(path_));
+    return true;
 }
 
 bool SQLWrapper::openDB() {

@@ -97,6 +97,9 @@ private:
 
     static SQLWrapper* openInMemory(uint8_t mode, const Step& creation, const Step& check);
     static SQLWrapper* openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check);
+    /// Opens the file, unless it is empty, damaged or refused.
+    bool openContent(const Step& isUsable);
+    bool beginAnew(const Step& creation, const Step& isUsable);
     bool openDB();
     // SQLite's result codes
     int connect(const char* path, int flags, const char* fileLayer = nullptr);

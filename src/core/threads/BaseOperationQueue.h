@@ -10,7 +10,7 @@
 namespace notification {
 /// Work has come to an empty queue: its name is under "queue_name", and the queue is the sender.
 inline constexpr BaseString* queueStarted = "kQueueOperationsStarted"_S;
-/// All of it is done. Likewise.
+/// The queue has done all its work. Data and sender are as for `queueStarted`.
 inline constexpr BaseString* queueFinished = "kQueueAllOperationCompleted"_S;
 }  // namespace notification
 
@@ -31,13 +31,13 @@ public:
     void cancelAllOperations();
     /// The one that runs comes first.
     BaseTypedArray<BaseOperation>* operationsWithTag(BaseObject* tag);
-    /// Until the last operation has begun, not ended.
+    /// Returns when the last operation has begun; it may still be running.
     void waitUntilEmpty();
-    /// On this very thread.
+    /// Runs the waiting operations on the calling thread.
     void runPendingOperations();
 
     void setName(BaseString* name);
-    /// Is posted after each `notification::queueFinished`.
+    /// A further notification, posted after each `notification::queueFinished`.
     void setCompletionNotificationName(BaseString* name);
 
 private:

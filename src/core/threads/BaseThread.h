@@ -51,7 +51,8 @@ public:
     void runOnThread(Call call);
     /// Runs the calls posted so far, on this very thread. Returns how many.
     uint32_t runQueuedFunctions();
-    /// Makes a change that waits on this thread look at, under the lock that their predicates run under.
+    /// Makes a change that the predicates of `waitUntil` read, under the lock that they run under, and wakes those
+    /// waits.
     void updateAndNotify(const Call& change);
 
     /// For the thread itself: serves the posted calls, then tells whether to go on.
@@ -77,9 +78,9 @@ protected:
     virtual void threadMethod() = 0;
     /// Runs posted calls until the thread is stopped or nobody else holds the object.
     void serveCalls();
-    /// Runs something under the lock that `updateAndNotify` changes things under.
+    /// Runs work under the lock of `updateAndNotify`.
     void underLock(const Call& work) const;
-    /// False when only the thread itself keeps the object. A wait that must end then names it in its predicate.
+    /// False when only the thread itself keeps the object. A wait that must end then has to test this in its predicate.
     bool isHeldByOthers() const;
 
 private:
@@ -93,7 +94,8 @@ private:
 
     void takeOwnReference();
     static void releaseOwnReference(BaseObject* object);
-    /// Drops a reference of an object that its own thread holds too, and wakes the thread if none but its is left.
+    /// Drops a reference of an object that its own thread holds too, and wakes the thread if only the thread's own
+    /// reference is left.
     static void releaseObjectOfThread(BaseObject* object);
 
     const std::shared_ptr<Control> control_;  ///< what both sides touch

@@ -30,7 +30,7 @@ public:
     void cancelAll();
     /// Ends all loops and waits until no body is at work.
     void stopWorkers();
-    /// Those that don't run.
+    /// Starts the workers that aren't running.
     void startWorkers();
 
 private:

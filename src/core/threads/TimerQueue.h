@@ -23,10 +23,10 @@ private:
     };
     using Timers = std::set<BaseTimer*, ComesFirst>;
 
-    /// Lets an idle thread look which timer is next now, a new one where all are at work.
+    /// Wakes an idle thread to wait for the timer that is next now; starts a new thread if all are busy.
     void haveNextAwaited();
     void serve();
-    /// Out of the set, and kept alive by the current pool.
+    /// Returns the timer that is due, taken out of the set and kept alive by the current pool.
     Timers::node_type waitForDueTimer();
     /// Takes back a timer that was due. False when this thread isn't needed any more.
     bool takeBack(Timers::node_type timer, bool hasFired);

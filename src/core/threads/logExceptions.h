@@ -5,11 +5,11 @@
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "core/threads/BaseThread.h"
 
-/// Inside a `catch (...)`: logs what was thrown, after who it ended.
+/// Inside a `catch (...)`: logs what was thrown. `who` names the work that it has ended.
 void logCurrentException(const char* who);
 
-/// Runs work that somebody handed in. What it throws is logged and ends it alone. False when it ended because its
-/// thread is asked to stop.
+/// Runs work that comes from a caller. What it throws is logged, and ends only this work. False when it ended because
+/// its thread is asked to stop.
 template <class Work>
 bool runLoggingExceptions(const char* who, Work&& work) {
     try {
@@ -22,8 +22,8 @@ bool runLoggingExceptions(const char* who, Work&& work) {
     return true;
 }
 
-/// The loop of a thread: turn after turn, each in a pool of its own, until the thread is to end. A turn that throws is
-/// logged and costs a moment, but not the thread.
+/// The loop of a thread: turn after turn, each in a pool of its own, until the thread is to end. What a turn throws is
+/// logged, and the loop goes on after a short pause.
 template <class Turn>
 void runTurns(const char* who, BaseThread* thread, Turn turn) {
     constexpr double pauseAfterFailure = 0.1;  // seconds

@@ -14,7 +14,7 @@ public:
 
     /// Now.
     BaseDate() : BaseDate(currentTime()) {}
-    /// A real time may be sent through the simulated clock.
+    /// With `isRealTime`, the seconds are converted to the time of the simulated clock, if there is one.
     explicit BaseDate(double seconds, bool isRealTime = false);
     /// From the text of `ISO8601` or `RFC1123`; 1970 for any other.
     explicit BaseDate(BaseString* text);
@@ -24,7 +24,8 @@ public:
     static BaseDate* dateByAddingSeconds(BaseDate* date, double seconds);
     static BaseDate* distantFuture() { return make<BaseDate>(64092211200.0); }  ///< begins the year 4001
     static BaseDate* distantPast() { return make<BaseDate>(-11644473600.0); }   ///< begins the year 1601
-    /// The full hour after now and the interval. Within the first minute of an hour that hour itself.
+    /// The first full hour after now plus the interval; if that is within the first minute of an hour, that hour
+    /// itself.
     static BaseDate* nextFullHourAfterInterval(double seconds);
 
     /// NaN for a text that is no date.

@@ -14,7 +14,7 @@
 class BaseMatrixCommon : public Object<"BaseMatrix"> {
 public:
     static constexpr unsigned mostDimensions = 3;
-    /// Makes one value of many.
+    /// Computes one value from many.
     using Reducer = std::function<double(std::span<const double>)>;
 
     /// Without elements until it is allocated.
@@ -33,8 +33,8 @@ public:
     /// False, with nothing changed, for null and for a buffer of another size.
     bool loadFromBuffer(BaseBuffer* buffer);
 
-    /// Fills a matrix that has one dimension less with one value for each line along the last dimension. Of a single
-    /// line one element becomes. Left-out NaNs may leave the reducer without values.
+    /// Reduces each line along the last dimension to one value of `output`, which has one dimension less, or a single
+    /// element for a matrix of one dimension. With `skipNaN` the reducer may get no values.
     void reduceLastDimension(const Reducer& reducer, bool skipNaN, BaseMatrixCommon& output) const;
 
     virtual double valueAsDouble(std::size_t byteOffset) const = 0;

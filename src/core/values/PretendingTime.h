@@ -10,10 +10,10 @@ public:
 
     /// Holds none until somebody sets it.
     static SharedInstanceHolder& shared();
-    /// The pretended time at a real one; the real one itself when nobody pretends. Both in seconds since 1970.
+    /// The simulated time at a real time; the real time itself without a simulation. Both in seconds since 1970.
     static double at(double realTime);
 
-    const double referenceTime;   ///< the real time at which the pretence begins
-    const double pretendedStart;  ///< the pretended time at that moment
-    const double rate;            ///< pretended seconds in each real one
+    const double referenceTime;   ///< the real time at which the simulation begins
+    const double pretendedStart;  ///< the simulated time at that moment
+    const double rate;            ///< simulated seconds in each real one
 };

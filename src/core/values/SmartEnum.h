@@ -14,7 +14,7 @@ public:
     Retained<BaseDictionary> namesByValue;
     /// How a value is stored, in the language of `IOAbstract::readStructure`.
     Retained<BaseString> storageFormat;
-    /// Every value once, so stored.
+    /// Every value once, in `storageFormat`.
     Retained<BaseBuffer> packedValues;
 
 private:

@@ -16,7 +16,8 @@ NamedUnit unitForName(std::string_view name);
 /// From now on the alias stands for that unit.
 void registerUnitAlias(std::string_view alias, const NamedUnit& unit);
 
-/// How a kind of value is shown wherever its name is given as the format. Without a text the function makes it.
+/// Registers a named format for values of a kind: a format text or, where that is null, the function that makes the
+/// text.
 void registerFormat(BaseString* name, uint8_t unitKind, BaseString* formatText,
                     std::function<BaseString*(double)> formatFunction = {});
 /// The kind of value that a registered format shows, 0 for a name that has none. Its text may be null.

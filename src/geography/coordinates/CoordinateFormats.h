@@ -31,7 +31,7 @@ enum class CoordinatesFormat : uint8_t {
     NoFormat = 22,  ///< applies nowhere
 };
 
-/// What describes the formats, by the values of `CoordinatesFormat`. Shared: nobody may change it.
+/// The descriptions of the formats, in the order of `CoordinatesFormat`. Shared: don't change them.
 BaseTypedArray<BaseDictionary>* coordinateFormats();
 
 /// Whether the format applies at a point; its borders belong to it. Longitudes are compared as they are.
@@ -40,7 +40,7 @@ bool isInFormatArea(const BaseGeoPoint& point, CoordinatesFormat format);
 /// How many texts a position in the format has.
 uint32_t fieldCount(CoordinatesFormat format);
 
-/// Holds a number against the range of a field, counted from 1. NaN passes.
+/// Checks a number against the range of a field, counted from 1. NaN passes.
 ReadingFault checkFieldRange(double value, int32_t field, CoordinatesFormat format);
 inline ReadingFault checkFieldRanges(const GridPoint& place, CoordinatesFormat format, int32_t eastingField,
                                      int32_t northingField) {

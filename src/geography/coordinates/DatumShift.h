@@ -8,7 +8,7 @@ struct EarthCentredPoint {
     double x, y, z;
 };
 
-/// How one survey's idea of the Earth lies in another's: translations in metres, the change of scale in millionths,
+/// The transform from one geodetic datum to another: translations in metres, the change of scale in millionths,
 /// rotations in degrees.
 struct HelmertParameters {
     double tx, ty, tz;

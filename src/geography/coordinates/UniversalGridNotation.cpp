@@ -62,7 +62,7 @@ BaseString* formatUniversalGrid(CoordinatesFormat format, const BaseGeoPoint& po
     const auto utm = geoToUTM(point, withBands);
     if (!utm) return nullptr;
     BaseString* const zone =
-        withBands ? formatted("%d%c", utm->zone, utm->letter) : formatted("%c%d", utm->letter, utm->zone);
+        withBands ? formatted("%d%c", utm->zone, utm->letter) : formatted("%c %d", utm->letter, utm->zone);
     return formatted("%S%S%06.0f%S%07.0f", zone, separator, utm->place.easting, separator, utm->place.northing);
 }
 

@@ -23,7 +23,7 @@ struct ElevationLeg {
     double length() const;
     /// The leg as a text: the key of its profile in the cache, from which samplers read the leg again.
     BaseString* identifier() const;
-    /// The same points, whatever their full turns, and the same corridor.
+    /// The same points, whose longitudes may differ by full turns, and the same corridor.
     bool isEqual(const ElevationLeg& other) const;
 };
 

@@ -37,14 +37,15 @@ public:
     /// How many times terrain was loaded.
     virtual int64_t cacheInfo() { return 0; }
     virtual bool isAvailable() { return true; }
-    /// Names the terrain data that a leg touches, by the leg's identifier: a stored profile is good while this stays.
+    /// Names the terrain data that a leg touches, by the leg's identifier: a stored profile is valid as long as this
+    /// text stays the same.
     virtual BaseString* configurationId(BaseString* legIdentifier);
 
     /// Runs work that reads terrain and stored profiles. The main thread doesn't wait while either is being written:
     /// false then, and nothing was done.
     bool read(const std::function<void()>& work);
-    /// Has the vector updated on the thread for that. False when the same leg is being sampled already, or waits for
-    /// it.
+    /// Has the vector updated on the sampler's thread. False when the same leg is being sampled already, or is waiting
+    /// for it.
     bool loadAsync(ElevationVector* vector);
     /// False when its leg was never sampled over the present terrain.
     bool loadFromCache(ElevationVector* vector);

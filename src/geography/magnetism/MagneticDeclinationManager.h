@@ -4,7 +4,7 @@
 #include "core/values/BaseDate.h"
 #include "geography/magnetism/WorldMagneticModel.h"
 
-/// Somebody who knows the magnetic declination: how far the needle points beside true north.
+/// A source of the magnetic declination: the angle from true north to magnetic north.
 class MagneticDeclinationManagerAbstract : public Object<"MagneticDeclinationManagerAbstract"> {
 public:
     /// Degrees, positive to the east; NaN where it isn't defined. Without a date it is that of today.
@@ -13,8 +13,8 @@ public:
 
 /// The declination by the World Magnetic Model, at sea level. Any thread may ask.
 ///
-/// There is none at the poles, nor where the field is too steep for a needle. Without the model's coefficients there is
-/// none anywhere.
+/// There is none at the poles, nor where the field is too steep for a compass. Without the model's coefficients there
+/// is none anywhere.
 class MagneticDeclinationManager final
     : public Object<"MagneticDeclinationManager", MagneticDeclinationManagerAbstract> {
 public:

@@ -28,6 +28,6 @@ private:
     using Table = float[highestDegree + 1][highestDegree + 1];  ///< by degree n, then order m
 
     float epoch = 0;
-    Table g = {}, h = {};              ///< nanotesla at the epoch, for the harmonics without their norm
+    Table g = {}, h = {};              ///< nanotesla at the epoch, for unnormalized harmonics
     Table yearlyG = {}, yearlyH = {};  ///< change a year
 };

@@ -3,7 +3,7 @@
 #include "core/geometry/MultiPolygonsT.h"
 #include "geography/polygons/ClipperPolygon.h"
 
-/// Takes polygons to whole numbers for clipping, and back: a coordinate less an offset, times a scale.
+/// Converts polygons to whole numbers for clipping, and back: each coordinate less an offset, times a scale.
 ///
 /// Unit vectors are first projected onto a cube face, or taken as longitudes and latitudes times 180, which do not run
 /// on over the antimeridian. Points that give no whole number are left out.

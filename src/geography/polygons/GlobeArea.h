@@ -10,7 +10,7 @@ struct GlobeArea {
     using Point = CartesianGeoPointT<float>;
     enum class Fault {
         None,
-        NotOnGlobe,    ///< a point is none of the unit sphere, or NaN
+        NotOnGlobe,    ///< a point is not on the unit sphere, or NaN
         TooLarge,      ///< it reaches around half of the globe, so that no side of its rings is the inner one
         NoArea,        ///< all lies on a line
         CrossesItself  ///< or a hole reaches out of it
@@ -20,7 +20,8 @@ struct GlobeArea {
         bool isClockwise = false;
     };
 
-    /// The first ring runs around the area, the others around holes in it. Either way round, and closed or not.
+    /// The first ring runs around the area, the others around holes in it. Rings may run either way round, and be
+    /// closed or not.
     explicit GlobeArea(std::span<const std::span<const Point>> rings);
 
     Fault fault = Fault::None;

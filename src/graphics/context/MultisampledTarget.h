@@ -2,8 +2,8 @@
 
 #include "canvas/CKVEnvLObj.h"
 
-/// A place beside the window to draw a frame in, from where it is copied: for smooth edges in a window whose own pixels
-/// have one sample, and for a view that fills only a part of its window.
+/// An offscreen framebuffer in which a frame is drawn before it is copied to the window: for smooth edges in a window
+/// whose own pixels have one sample, and for a view that fills only a part of its window.
 ///
 /// Belongs to the thread that draws. Where OpenGL can't make it, frames go straight into the window.
 class MultisampledTarget final : public CKVEnvLObj {

@@ -51,16 +51,13 @@ void OGLContext::deleteGLContext() { platform::deleteContext(window_, std::excha
 
 platform::GLContext OGLContext::makeCurrent() {
     if (!context_ && !createGLContext()) return nullptr;
-    if (!platform::isCurrent(context_)) platform::makeCurrent(window_, context_);
-    return context_;
+    const bool isCurrent = platform::isCurrent(context_) || platform::makeCurrent(window_, context_);
+    return isCurrent ? context_ : nullptr;
 }
 
 OGLContext* OGLContext::getCurrentContext() {
     Retained<OGLContext>& slot = currentContextSlot();
-    if (slot) {
-        slot->makeCurrent();
-        return slot;
-    }
+    if (slot) return slot->makeCurrent() ? slot.get() : nullptr;
     auto* context = make<OGLContext>();
     if (!context->createGLContext()) {
         logWarning("OGLContext : Unable to create an OpenGL context for this thread, unknown error");

@@ -30,14 +30,14 @@ public:
     OGLContext(const platform::NativeWindow& window, platform::GLContext context, Ownership ownership);
     ~OGLContext() override;
 
-    /// The thread's context, current and made on demand; null when there can be none.
+    /// The thread's context, current and made on demand; null when there can be none, or it can't be made current.
     static OGLContext* getCurrentContext();
     /// The context must be current already. False, with nothing changed, for null and for a wrapper without a context.
     static bool setCurrentContext(OGLContext* context);
     /// Forgets the thread's context without touching it: whoever owns it is about to delete it.
     static void clearCurrentContext();
 
-    /// Counts the contexts that came after one another, so that others see that theirs is gone.
+    /// Another number after each change of the context, by which users notice that their textures are gone.
     static int32_t loadId() { return loadId_; }
 
     bool createGLContext();

@@ -13,7 +13,7 @@ public:
 
     /// False, with nothing bound, where OpenGL can't draw into the texture.
     bool beginRendering();
-    /// Into the same texture again.
+    /// Goes on drawing into the same texture.
     bool resumeRendering() { return beginRenderToTexture(texture_); }
     /// The texture, which draws just the content.
     OGLTexture* endRendering();

@@ -34,7 +34,7 @@ public:
     State scratch;
     BasePointT<int32_t> targetOrigin = {0, 0};  ///< in the framebuffer
     Retained<Polygon> appliedClip;              ///< the one that the depth mask was last made for
-    double contentScale = 1;                    ///< pixels of a cache for one of its layer
+    double contentScale = 1;                    ///< pixels of the cache for each pixel of its layer
 
 private:
     std::vector<State> stack_;

@@ -41,7 +41,7 @@ private:
     OGLTexture(BaseString* source, int32_t width, int32_t height);
     /// Four channels, not premultiplied, the lowest row first; null on failure.
     BaseImage* decode() const;
-    /// Spoils the image for other uses.
+    /// Changes the image, which can't be used for anything else afterwards.
     void makeEngineCopy(BaseImage* image);
 
     const Retained<BaseString> source_;

@@ -43,6 +43,7 @@ void RenderingContext::Destroy() {
 bool RenderingContext::Create(const platform::NativeWindow& window, int32_t format) {
     if (!platform::setPixelFormat(window, format)) {
         logError("SetPixelFormat failed: %S", platform::lastErrorDescription());
+        logError("A pixel format that the window has already must be for OpenGL and double-buffered");
         return false;
     }
     window_ = window;

@@ -7,13 +7,25 @@ BaseString* windowKeyForHandle(const void* window) { return formatted("%p", wind
 
 bool Window::Create(const WindowSettings& settings, int32_t format) {
     Destroy();
-    native_ = platform::createWindow("Orbelk", settings, settings.neighbour, format);
-    if (!native_) {
-        logError("CreateWindowExA failed: %S", platform::lastErrorDescription());
-        return false;
+    platform::WindowStep failed{};
+    native_ = platform::createWindow("Orbelk", settings, settings.neighbour, format, &failed);
+    if (native_) {
+        WindowCollection::sharedInstance()->windows->setObjectForKey(this, windowKeyForHandle(native_.window));
+        return true;
     }
-    WindowCollection::sharedInstance()->windows->setObjectForKey(this, windowKeyForHandle(native_.window));
-    return true;
+    const std::string reason = platform::lastErrorDescription();
+    switch (failed) {
+        case platform::WindowStep::Registration:
+            logWarning("RegisterClassExA failed: %S", reason);
+            break;
+        case platform::WindowStep::Creation:
+            logError("CreateWindowExA failed: %S", reason);
+            break;
+        case platform::WindowStep::DeviceContext:
+            logError("GetDC failed: %S", reason);
+            break;
+    }
+    return false;
 }
 
 void Window::Destroy() {

@@ -14,7 +14,7 @@ struct LayerSize {
     friend bool operator==(const LayerSize&, const LayerSize&) = default;
 };
 
-/// What gives way when the superlayer changes its size.
+/// What may change when the superlayer changes its size.
 enum Autoresizing : uint32_t {
     FlexibleLeftMargin = 0x1,
     FlexibleWidth = 0x2,

@@ -55,7 +55,7 @@ public:
     /// Degrees, counter-clockwise about the centre. Asks for no new drawing.
     void setRotation(double degrees);
     double rotation() const { return rotation_; }  ///< from 0 up to 360
-    /// Its meaning is the subclass's.
+    /// What it means depends on the subclass.
     void setContentMode(int32_t mode);
     int32_t contentMode() const { return contentMode_; }
     LayerPoint convertPointFromSuperlayer(const LayerPoint& point) const;
@@ -181,7 +181,8 @@ private:
     void didAdopt(OGLLayer* layer);
     void visitChildrenFirst(void (OGLLayer::*visit)());
     void resizeSublayers(const LayerSize& before, const LayerSize& after);
-    /// The walk of the gestures' searches: `ask` puts the question to a sublayer, `accepts` judges a handler.
+    /// What the two searches for a gesture's layer share: `ask` repeats the search in a sublayer, `accepts` tells
+    /// whether a handler takes the gesture.
     template <class Ask, class Accepts>
     OGLLayer* findTouchTarget(const LayerPoint& point, Ask ask, Accepts accepts);
 

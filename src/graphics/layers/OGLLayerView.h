@@ -6,7 +6,7 @@
 namespace notification {
 /// From portrait to landscape or back. The sender is the view.
 inline constexpr BaseString* viewOrientationChanged = "layerView_orientation_did_change"_S;
-/// Follows that, and comes for any other change of the frame too.
+/// Posted after `viewOrientationChanged`, and for any other change of the frame too.
 inline constexpr BaseString* viewFrameChanged = "kLayerView_frame_did_change"_S;
 }  // namespace notification
 
@@ -26,7 +26,8 @@ public:
     void requestFrame(const LayerRect& frame, bool notify);
     void setFrame(const LayerRect& frame, bool notify = true) override { requestFrame(frame, notify); }
 
-    /// Updates what lives by frames, hands the waiting gestures to the components, clears the framebuffer, and draws.
+    /// Updates what changes with each frame, hands the waiting gestures to the components, clears the framebuffer, and
+    /// draws.
     void renderFrame();
 
     OGLVectorEngineLayer3D* mapLayer() const { return mapLayer_; }
@@ -39,7 +40,8 @@ public:
     Retained<BaseColor> clearColor = BaseColor::whiteColor();
 
 protected:
-    /// Posts `notification::viewFrameChanged`, after `notification::viewOrientationChanged` where that is so too.
+    /// Posts `notification::viewFrameChanged`, and before it `notification::viewOrientationChanged` if the orientation
+    /// has changed.
     void frameDidChange() override;
 
 private:

@@ -74,7 +74,7 @@ private:
     void moveTwoFingers(const VEVector2& displacementA, const VEVector2& displacementB);
     /// Where a finger is now, and its displacement in heights of the layer.
     std::pair<VEVector2, VEVector2> fingerAfter(const VEVector2& start, const VEVector2& displacement) const;
-    /// False where the fingers do the other thing.
+    /// False if the gesture has already been taken for the other motion.
     bool settleOn(TwoFingerMotion motion);
     void endActiveGesture(bool isInterrupted);
 

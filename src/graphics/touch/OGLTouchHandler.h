@@ -36,9 +36,9 @@ public:
     virtual void twoFingersBegan(const LayerPoint& /*a*/, const LayerPoint& /*b*/) {}
     virtual void twoFingersMoved(double /*dAx*/, double /*dAy*/, double /*dBx*/, double /*dBy*/) {}
     virtual void twoFingersLongPress(const LayerPoint& /*a*/, const LayerPoint& /*b*/) {}
-    /// One of two, whose last point this is.
+    /// One of the two fingers was lifted, at this point.
     virtual void oneFingerLifted(const LayerPoint&) {}
-    /// What the reports of a pinch and of a rotation start from.
+    /// The scale and the rotation that a pinch or a rotation starts from.
     virtual double currentScale(double /*startDistance*/) { return 1; }
     virtual double currentRotation() { return 0; }
     virtual void scaleChanged(double /*scale*/) {}

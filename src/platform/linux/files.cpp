@@ -42,9 +42,10 @@ int64_t fileOffset(std::FILE* file) { return ftello(file); }
 bool replaceFile(std::string_view from, std::string_view to) {
     const std::string source(from), target(to);
     if (!syncToDisk(source, 0) || std::rename(source.c_str(), target.c_str()) != 0) return false;
-    // The new name is safe once the folder is written as well.
+    // The new name is safe once the folder is written as well, which not every file system can do. It counts already.
     const std::string folder = filePath(target).parent_path().string();
-    return syncToDisk(folder.empty() ? "." : folder, O_DIRECTORY);
+    syncToDisk(folder.empty() ? "." : folder, O_DIRECTORY);
+    return true;
 }
 
 FileStatus fileStatus(std::string_view path) {

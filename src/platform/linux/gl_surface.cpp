@@ -5,83 +5,30 @@
 #include <X11/Xlib.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <string_view>
 #include <vector>
+
+#include "platform/linux/x_errors.h"
 
 namespace platform {
 
 namespace {
 
-/// The text of the last error that X reported for a call of ours.
-thread_local std::string lastError;
-
 Display* displayOf(const NativeWindow& window) { return static_cast<Display*>(window.deviceContext); }
 Window windowOf(const NativeWindow& window) { return reinterpret_cast<Window>(window.window); }
 
-/// While it lives, errors of X are ours: they fail the call in place of ending the process. A destroyed window and a
-/// lost display arrive this way.
-class ErrorGuard {
-public:
-    explicit ErrorGuard(const NativeWindow& window) : ErrorGuard(displayOf(window)) {}
-    explicit ErrorGuard(Display* display) : display_(display), outer_(current_) {
-        current_ = this;
-        previousHandler_ = XSetErrorHandler(noteError);
-        previousIOHandler_ = XSetIOErrorHandler(noteLostDisplay);
-        XSetIOErrorExitHandler(display, stayAlive, nullptr);
-    }
-    ~ErrorGuard() {
-        if (!outer_ && !isLost(display_)) XSync(display_, False);
-        XSetErrorHandler(previousHandler_);
-        XSetIOErrorHandler(previousIOHandler_);
-        current_ = outer_;
-    }
-    ErrorGuard(const ErrorGuard&) = delete;
-    ErrorGuard& operator=(const ErrorGuard&) = delete;
-
-    /// Whether all went well up to now.
-    bool succeeded() {
-        if (!isLost(display_)) XSync(display_, False);
-        return !hasFailed_ && !isLost(display_);
-    }
-    static bool isLost(Display* display) {
-        for (Display* lost : lostDisplays_)
-            if (lost == display) return true;
-        return false;
-    }
-
-private:
-    static int noteError(Display* display, XErrorEvent* event) {
-        char text[256];
-        XGetErrorText(display, event->error_code, text, sizeof text);
-        lastError = std::string(text) + " (code: " + std::to_string(event->error_code) + ")";
-        if (current_) current_->hasFailed_ = true;
-        return 0;
-    }
-    static int noteLostDisplay(Display* display) {
-        lastError = "The display is gone";
-        lostDisplays_.push_back(display);
-        return 0;
-    }
-    /// Outside our calls a lost display ends the process, as it does without us.
-    static void stayAlive(Display*, void*) {
-        if (!current_) std::exit(EXIT_FAILURE);
-    }
-
-    static inline ErrorGuard* current_ = nullptr;
-    static inline std::vector<Display*> lostDisplays_;
-
-    Display* display_;
-    ErrorGuard* outer_;
-    XErrorHandler previousHandler_;
-    XIOErrorHandler previousIOHandler_;
-    bool hasFailed_ = false;
-};
+/// A display may have several.
+int screenOf(const NativeWindow& window) {
+    XWindowAttributes attributes;
+    if (!window || !XGetWindowAttributes(displayOf(window), windowOf(window), &attributes))
+        return DefaultScreen(displayOf(window));
+    return XScreenNumberOfScreen(attributes.screen);
+}
 
 /// The frame buffer configuration that belongs to a visual.
-GLXFBConfig configOfVisual(Display* display, VisualID visual) {
+GLXFBConfig configOfVisual(Display* display, int screen, VisualID visual) {
     int count = 0;
-    GLXFBConfig* configs = glXGetFBConfigs(display, DefaultScreen(display), &count);
+    GLXFBConfig* configs = glXGetFBConfigs(display, screen, &count);
     GLXFBConfig found = nullptr;
     for (int i = 0; i < count && !found; ++i) {
         int id = 0;
@@ -95,11 +42,12 @@ GLXFBConfig configOfVisual(Display* display, VisualID visual) {
 GLXFBConfig configOfWindow(const NativeWindow& window) {
     XWindowAttributes attributes;
     if (!XGetWindowAttributes(displayOf(window), windowOf(window), &attributes)) return nullptr;
-    return configOfVisual(displayOf(window), XVisualIDFromVisual(attributes.visual));
+    return configOfVisual(displayOf(window), XScreenNumberOfScreen(attributes.screen),
+                          XVisualIDFromVisual(attributes.visual));
 }
 
 /// The visual of the best configuration for the request, 0 for none.
-int32_t chooseVisual(Display* display, const PixelFormatRequest& request, int32_t samples) {
+int32_t chooseVisual(Display* display, int screen, const PixelFormatRequest& request, int32_t samples) {
     const int channelBits = request.colorBits >= 24 ? 8 : 1;
     const int attributes[] = {GLX_DRAWABLE_TYPE,
                               GLX_WINDOW_BIT,
@@ -125,7 +73,7 @@ int32_t chooseVisual(Display* display, const PixelFormatRequest& request, int32_
                               samples > 1 ? samples : 0,
                               None};
     int count = 0;
-    GLXFBConfig* configs = glXChooseFBConfig(display, DefaultScreen(display), attributes, &count);
+    GLXFBConfig* configs = glXChooseFBConfig(display, screen, attributes, &count);
     int visual = 0;
     for (int i = 0; i < count && !visual; ++i) glXGetFBConfigAttrib(display, configs[i], GLX_VISUAL_ID, &visual);
     if (configs) XFree(configs);
@@ -142,18 +90,20 @@ std::vector<OwnWindow> ownWindows;
 
 }  // namespace
 
-NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour, int32_t format) {
+NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow& neighbour, int32_t format,
+                          WindowStep* failed) {
+    if (failed) *failed = WindowStep::Creation;
     const bool ownsDisplay = !neighbour.deviceContext;
     Display* display = ownsDisplay ? XOpenDisplay(nullptr) : displayOf(neighbour);
     if (!display) {
-        lastError = "There is no display";
+        lastXError = "There is no display";
         return {};
     }
     Window window = 0;
     Colormap colors = 0;
     {
-        ErrorGuard guard(display);
-        const int32_t visual = format ? format : chooseVisual(display, {}, 1);
+        XErrorGuard guard(display);
+        const int32_t visual = format ? format : chooseVisual(display, screenOf({display, neighbour.window}), {}, 1);
         XVisualInfo wanted{};
         wanted.visualid = static_cast<VisualID>(visual);
         int count = 0;
@@ -167,7 +117,7 @@ NativeWindow createWindow(const char* title, const WindowFrame& frame, const Nat
                                    CWBorderPixel | CWColormap, &attributes);
             XStoreName(display, window, title);
         } else {
-            lastError = "The display has no OpenGL (GLX), or not this format";
+            lastXError = "The display has no OpenGL (GLX), or not this format";
         }
         if (info) XFree(info);
         if (!guard.succeeded()) window = 0;
@@ -187,9 +137,9 @@ void destroyWindow(const NativeWindow& window) {
     if (own == ownWindows.end()) return;
     const OwnWindow closing = *own;
     ownWindows.erase(own);
-    if (ErrorGuard::isLost(displayOf(window))) return;
+    if (XErrorGuard::isLost(displayOf(window))) return;
     {
-        ErrorGuard guard(window);
+        XErrorGuard guard(displayOf(window));
         XDestroyWindow(displayOf(window), windowOf(window));
         XFreeColormap(displayOf(window), closing.colors);
     }
@@ -197,17 +147,18 @@ void destroyWindow(const NativeWindow& window) {
 }
 
 bool isClosed(const NativeWindow& window) {
-    ErrorGuard guard(window);
+    XErrorGuard guard(displayOf(window));
     XWindowAttributes attributes;
-    return !XGetWindowAttributes(displayOf(window), windowOf(window), &attributes) || !guard.succeeded();
+    return XErrorGuard::isLost(displayOf(window)) ||
+           !XGetWindowAttributes(displayOf(window), windowOf(window), &attributes);
 }
 
 WindowFrame insideOf(const NativeWindow& window) {
-    ErrorGuard guard(window);
+    XErrorGuard guard(displayOf(window));
     Window root = 0;
     int x = 0, y = 0;
     unsigned width = 0, height = 0, border = 0, depth = 0;
-    if (!ErrorGuard::isLost(displayOf(window)))
+    if (!XErrorGuard::isLost(displayOf(window)))
         XGetGeometry(displayOf(window), windowOf(window), &root, &x, &y, &width, &height, &border, &depth);
     return {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)};
 }
@@ -217,14 +168,14 @@ WindowPoint wheelPosition(const NativeWindow&, WindowPoint reported) { return re
 void stopTouchMessages(const NativeWindow&) {}
 
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request) {
-    ErrorGuard guard(window);
-    return chooseVisual(displayOf(window), request, 1);
+    XErrorGuard guard(displayOf(window));
+    return chooseVisual(displayOf(window), screenOf(window), request, 1);
 }
 
 MultisampledFormat chooseMultisampledFormat(const NativeWindow& window, const PixelFormatRequest& request,
                                             int32_t& format) {
-    ErrorGuard guard(window);
-    const int32_t visual = chooseVisual(displayOf(window), request, request.samples);
+    XErrorGuard guard(displayOf(window));
+    const int32_t visual = chooseVisual(displayOf(window), screenOf(window), request, request.samples);
     if (!visual) return MultisampledFormat::NoneFits;
     format = visual;
     return MultisampledFormat::Found;
@@ -233,7 +184,7 @@ MultisampledFormat chooseMultisampledFormat(const NativeWindow& window, const Pi
 bool setPixelFormat(const NativeWindow& window, int32_t) { return !isClosed(window); }
 
 bool describePixelFormat(const NativeWindow& window, PixelFormatRequest& format) {
-    ErrorGuard guard(window);
+    XErrorGuard guard(displayOf(window));
     GLXFBConfig config = configOfWindow(window);
     if (!config) return false;
     const auto attribute = [&](int name) {
@@ -246,11 +197,26 @@ bool describePixelFormat(const NativeWindow& window, PixelFormatRequest& format)
     return true;
 }
 
+namespace {
+
+/// A thread can't have a context of EGL and one of GLX.
+void releaseEGL() {
+    if (eglGetCurrentContext()) eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+}
+
+}  // namespace
+
 GLContext createContext(const NativeWindow& window) {
-    ErrorGuard guard(window);
+    XErrorGuard guard(displayOf(window));
     GLXFBConfig config = configOfWindow(window);
     if (!config) {
-        lastError = "The window's visual can't be drawn with OpenGL";
+        lastXError = "The window's visual can't be drawn with OpenGL";
+        return nullptr;
+    }
+    int isDoubleBuffered = 0;
+    glXGetFBConfigAttrib(displayOf(window), config, GLX_DOUBLEBUFFER, &isDoubleBuffered);
+    if (!isDoubleBuffered) {
+        lastXError = "The window's visual is not double-buffered";
         return nullptr;
     }
     GLXContext context = glXCreateNewContext(displayOf(window), config, GLX_RGBA_TYPE, nullptr, True);
@@ -258,16 +224,17 @@ GLContext createContext(const NativeWindow& window) {
 }
 
 bool makeCurrent(const NativeWindow& window, GLContext context) {
-    if (ErrorGuard::isLost(displayOf(window))) return false;
-    ErrorGuard guard(window);
-    return glXMakeCurrent(displayOf(window), windowOf(window), static_cast<GLXContext>(context)) && guard.succeeded();
+    if (XErrorGuard::isLost(displayOf(window))) return false;
+    XErrorGuard guard(displayOf(window));
+    releaseEGL();
+    return glXMakeCurrent(displayOf(window), windowOf(window), static_cast<GLXContext>(context));
 }
 
 void makeNoneCurrent() {
-    if (eglGetCurrentContext()) eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    releaseEGL();
     Display* display = glXGetCurrentDisplay();
-    if (!display || ErrorGuard::isLost(display)) return;
-    ErrorGuard guard(display);
+    if (!display || XErrorGuard::isLost(display)) return;
+    XErrorGuard guard(display);
     glXMakeCurrent(display, None, nullptr);
 }
 
@@ -275,31 +242,54 @@ bool isCurrent(GLContext context) { return context && glXGetCurrentContext() == 
 
 void deleteContext(const NativeWindow& window, GLContext context) {
     if (isCurrent(context)) makeNoneCurrent();
-    if (ErrorGuard::isLost(displayOf(window))) return;
-    ErrorGuard guard(window);
+    if (XErrorGuard::isLost(displayOf(window))) return;
+    XErrorGuard guard(displayOf(window));
     glXDestroyContext(displayOf(window), static_cast<GLXContext>(context));
 }
 
-struct DrawingScope::Guard : ErrorGuard {
-    using ErrorGuard::ErrorGuard;
+/// The thread's context of GLX or EGL, and what it draws on.
+struct DrawingScope::Host {
+    explicit Host(const NativeWindow& window) : errors(displayOf(window)) {}
+
+    XErrorGuard errors;
+
+    Display* display = glXGetCurrentDisplay();
+    GLXDrawable drawable = glXGetCurrentDrawable(), readable = glXGetCurrentReadDrawable();
+    GLXContext context = glXGetCurrentContext();
+
+    EGLDisplay displayOfEGL = eglGetCurrentDisplay();
+    EGLSurface surface = eglGetCurrentSurface(EGL_DRAW), readSurface = eglGetCurrentSurface(EGL_READ);
+    EGLContext contextOfEGL = eglGetCurrentContext();
 };
-DrawingScope::DrawingScope(const NativeWindow& window) : guard_(std::make_unique<Guard>(window)) {}
-DrawingScope::~DrawingScope() = default;
+
+DrawingScope::DrawingScope(const NativeWindow& window, GLContext context) : host_(std::make_unique<Host>(window)) {
+    if (host_->context == context) host_->context = nullptr;
+    if (!context || !makeCurrent(window, context)) makeNoneCurrent();
+}
+
+DrawingScope::~DrawingScope() {
+    makeNoneCurrent();
+    if (host_->contextOfEGL)
+        eglMakeCurrent(host_->displayOfEGL, host_->surface, host_->readSurface, host_->contextOfEGL);
+    if (!host_->context || XErrorGuard::isLost(host_->display)) return;
+    const XErrorGuard guard(host_->display);  // the host may have closed the window that it drew on last
+    glXMakeContextCurrent(host_->display, host_->drawable, host_->readable, host_->context);
+}
 
 bool swapBuffers(const NativeWindow& window) {
-    if (ErrorGuard::isLost(displayOf(window))) return false;
-    ErrorGuard guard(window);
+    if (XErrorGuard::isLost(displayOf(window))) return false;
+    XErrorGuard guard(displayOf(window));
     glXSwapBuffers(displayOf(window), windowOf(window));
     return guard.succeeded();
 }
 
 void setSwapInterval(const NativeWindow& window, int32_t interval) {
-    if (ErrorGuard::isLost(displayOf(window))) return;
-    ErrorGuard guard(window);
+    if (XErrorGuard::isLost(displayOf(window))) return;
+    XErrorGuard guard(displayOf(window));
     using SwapInterval = void (*)(Display*, GLXDrawable, int);
     const auto set =
         reinterpret_cast<SwapInterval>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXSwapIntervalEXT")));
-    const char* extensions = glXQueryExtensionsString(displayOf(window), DefaultScreen(displayOf(window)));
+    const char* extensions = glXQueryExtensionsString(displayOf(window), screenOf(window));
     if (!set || !extensions || std::string_view(extensions).find("GLX_EXT_swap_control") == std::string_view::npos)
         return;
     set(displayOf(window), windowOf(window), interval);
@@ -331,6 +321,6 @@ bool makeOffscreenContextCurrent() {
     return offscreen.context && eglMakeCurrent(offscreen.display, EGL_NO_SURFACE, EGL_NO_SURFACE, offscreen.context);
 }
 
-std::string lastErrorDescription() { return lastError; }
+std::string lastErrorDescription() { return lastXError; }
 
 }  // namespace platform

@@ -127,10 +127,16 @@ bool replaceFile(std::string_view from, std::string_view to) {
         return content.isOpen() && FlushFileBuffers(content.handle);
     };
     const auto replace = [&] {
-        return MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH);
+        if (MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH))
+            return true;
+        if (GetLastError() != ERROR_ACCESS_DENIED) return false;
+        // Only this takes a file that is open out of the way. When it fails half-way, the next try ends its work.
+        constexpr DWORD whateverItsAttributes = REPLACEFILE_IGNORE_MERGE_ERRORS | REPLACEFILE_IGNORE_ACL_ERRORS;
+        return ReplaceFileW(target.c_str(), source.c_str(), nullptr, whateverItsAttributes, nullptr, nullptr) != FALSE;
     };
     return succeedsInTime(writeToDisk, {ERROR_SHARING_VIOLATION}) &&
-           succeedsInTime(replace, {ERROR_ACCESS_DENIED, ERROR_SHARING_VIOLATION});
+           succeedsInTime(replace, {ERROR_ACCESS_DENIED, ERROR_SHARING_VIOLATION, ERROR_UNABLE_TO_REMOVE_REPLACED,
+                                    ERROR_UNABLE_TO_MOVE_REPLACEMENT, ERROR_UNABLE_TO_MOVE_REPLACEMENT_2});
 }
 
 FileStatus fileStatus(std::string_view path) {
@@ -170,7 +176,8 @@ bool isLink(std::string_view path) {
 
 bool removeEntry(std::string_view path) {
     const std::wstring name = widened(path);
-    return RemoveDirectoryW(name.c_str()) || DeleteFileW(name.c_str()) || failed();
+    const auto remove = [&] { return RemoveDirectoryW(name.c_str()) || DeleteFileW(name.c_str()); };
+    return succeedsInTime(remove, {ERROR_SHARING_VIOLATION});
 }
 
 bool isHidden(std::string_view path) {

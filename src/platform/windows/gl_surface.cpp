@@ -72,16 +72,23 @@ enum FormatAttribute : int {
 
 }  // namespace
 
-NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow&, int32_t) {
-    if (!registerClass()) return {};
+NativeWindow createWindow(const char* title, const WindowFrame& frame, const NativeWindow&, int32_t,
+                          WindowStep* failed) {
+    const auto fail = [failed](WindowStep step) {
+        if (failed) *failed = step;
+        return NativeWindow{};
+    };
+    if (!registerClass()) return fail(WindowStep::Registration);
     HWND window = CreateWindowExA(WS_EX_APPWINDOW, className, title, WS_OVERLAPPEDWINDOW, frame.x, frame.y, frame.width,
                                   frame.height, nullptr, nullptr, nullptr, nullptr);
-    if (!window) return {};
+    if (!window) return fail(WindowStep::Creation);
     std::erase(closedWindows, window);
     HDC context = GetDC(window);
     if (context) return {context, window};
+    const DWORD reason = GetLastError();
     DestroyWindow(window);
-    return {};
+    SetLastError(reason);
+    return fail(WindowStep::DeviceContext);
 }
 
 void destroyWindow(const NativeWindow& window) {
@@ -185,14 +192,25 @@ void deleteContext(const NativeWindow&, GLContext context) {
     wglDeleteContext(static_cast<HGLRC>(context));
 }
 
-struct DrawingScope::Guard {};
-DrawingScope::DrawingScope(const NativeWindow&) {}
-DrawingScope::~DrawingScope() = default;
+struct DrawingScope::Host {
+    HDC window = wglGetCurrentDC();
+    HGLRC context = wglGetCurrentContext();
+};
 
-bool swapBuffers(const NativeWindow& window) {
-    // Drivers also refuse single frames, as while the screen is locked or changes its mode.
-    return SwapBuffers(contextOf(window)) || IsWindow(windowOf(window));
+DrawingScope::DrawingScope(const NativeWindow& window, GLContext context) : host_(std::make_unique<Host>()) {
+    if (context && host_->context == context)
+        host_->context = nullptr;
+    else if (!context || !makeCurrent(window, context))
+        makeNoneCurrent();
 }
+
+DrawingScope::~DrawingScope() {
+    if (!host_->context) return;
+    makeNoneCurrent();
+    wglMakeCurrent(host_->window, host_->context);
+}
+
+bool swapBuffers(const NativeWindow& window) { return SwapBuffers(contextOf(window)); }
 
 void setSwapInterval(const NativeWindow&, int32_t interval) {
     using SwapInterval = BOOL(WINAPI*)(int);

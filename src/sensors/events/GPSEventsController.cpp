@@ -46,14 +46,15 @@ void GPSEventsController::vehicleDidUpdate() {
         countDistance(location);
         checkBlocks(speed);
         if (phase_ != Phase::InFlight && speed >= takeOffSpeed) takeOff();
-        if (phase_ == Phase::InFlight && speed < landingSpeed && isNearGround()) land();
+        if (phase_ == Phase::InFlight && speed < landingSpeed && hasLanded(speed)) land();
     }
     blockOnIfRested();  // also when the sensors were switched off at the stand
 }
 
 bool GPSEventsController::isOfThisFlight(SensorManagerMode mode) {
     if (mode == mode_) return true;
-    const bool isRealFlight = mode_ == SensorManagerMode::HardwareDevices && phase_ != Phase::Parked;
+    blockOnIfRested();  // the real flight may be over by now
+    const bool isRealFlight = mode_ == SensorManagerMode::HardwareDevices && phase_ != Phase::Parked && !hasRested();
     if (mode == SensorManagerMode::TrackingReplay || isRealFlight) return false;
     mode_ = mode;
     phase_ = Phase::Parked;
@@ -77,7 +78,7 @@ void GPSEventsController::checkBlocks(double speed) {
     if (speed >= rollingSpeed) {
         restTime_ = nullptr;
         if (phase_ == Phase::Parked) blockOff();
-    } else if (recordsTimes_ && phase_ == Phase::Landed && speed < restSpeed && !restTime_) {
+    } else if (phase_ != Phase::Parked && phase_ != Phase::InFlight && speed < restSpeed && !restTime_) {
         restTime_ = BaseDate::date();
         restPlace_ = nameOfPlace();
     }
@@ -92,11 +93,15 @@ void GPSEventsController::blockOff() {
     post(notification::blockOffTimeChanged);
 }
 
-void GPSEventsController::blockOnIfRested() {
-    if (!restTime_) return;
+bool GPSEventsController::hasRested() {
+    if (!restTime_) return false;
     const double rest = BaseDate::currentTime() - restTime_->seconds();
     if (rest < 0) restTime_ = BaseDate::date();  // the clock was set back
-    if (rest < blockOnDelay) return;
+    return rest >= blockOnDelay;
+}
+
+void GPSEventsController::blockOnIfRested() {
+    if (!recordsTimes_ || phase_ != Phase::Landed || !hasRested()) return;
     phase_ = Phase::Parked;
     flightValues->blockOnTime = std::exchange(restTime_, nullptr);
     flightValues->arrivalPlace = restPlace_;
@@ -119,11 +124,14 @@ void GPSEventsController::takeOff() {
     post(notification::blockOnTimeChanged);
 }
 
-bool GPSEventsController::isNearGround() {
+/// For an aircraft that is slow over ground: in a strong wind, a glider may be so high up.
+bool GPSEventsController::hasLanded(double speed) {
     constexpr double noElevation = -9999;
     const double ground = vehicle_->getGroundElevation();
-    const double height = ground > noElevation ? vehicle_->getAltitude() - ground : 0;
-    return height < landingHeight || nearestLandingSite();
+    const bool isHeightKnown = ground > noElevation;
+    if (isHeightKnown && vehicle_->getAltitude() - ground < landingHeight) return true;
+    const bool isSlowInAir = vehicle_->getSpeed() < landingSpeed;
+    return isHeightKnown ? isSlowInAir && nearestLandingSite() : isSlowInAir || speed < restSpeed;
 }
 
 void GPSEventsController::land() {

@@ -19,7 +19,7 @@ inline constexpr BaseString* flightComplete = "kSaveFlightToLogBook"_S;
 /// them into the flight values, and posts each.
 ///
 /// Works on the main thread, at every `notification::vehicleMoved`. A replay leaves no trace. A simulated flight has a
-/// record of its own, unless a real one has begun and is not over: then it leaves none either.
+/// record of its own, unless the real aircraft moves or flies: then it leaves none either.
 class GPSEventsController final : public Object<"GPSEventsController"> {
 public:
     static GPSEventsController* sharedInstance();
@@ -46,9 +46,10 @@ private:
     void countDistance(const BaseGeoPoint& location);
     void checkBlocks(double speed);
     void blockOff();
+    bool hasRested();
     void blockOnIfRested();
     void takeOff();
-    bool isNearGround();
+    bool hasLanded(double speed);
     void land();
     BaseString* nameOfPlace();
 
@@ -57,6 +58,6 @@ private:
     SensorManagerMode mode_ = SensorManagerMode::HardwareDevices;  ///< of the current flight
     Phase phase_ = Phase::Parked;
     BaseGeoPoint countedUpTo_;
-    Retained<BaseDate> restTime_;  ///< since when the aircraft stands after a landing, if it does
+    Retained<BaseDate> restTime_;  ///< since when the aircraft stands, if it does
     Retained<BaseString> restPlace_;
 };

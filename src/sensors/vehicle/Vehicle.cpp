@@ -19,6 +19,8 @@ constexpr double airDataLifetime = 5, verticalSpeedLifetime = 2;
 
 constexpr double none = std::numeric_limits<double>::quiet_NaN();
 
+thread_local VehicleDraft* currentDraft = nullptr;
+
 template <class T>
 void tell(T* place, T value) {
     if (place) *place = value;
@@ -121,6 +123,10 @@ void Vehicle::setValue(BaseString* key, double value) {
         std::ranges::find_if(vehicleValues, [=](const VehicleValue& each) { return each.key->isEqual(key); });
     if (known == std::end(vehicleValues)) return;
     if (!std::isfinite(value)) value = none;
+    if (VehicleDraft* draft = VehicleDraft::of(this)) {
+        draft->values_->setDoubleForKey(value, known->key);
+        return;
+    }
     values_->setObjectForKey(makeRetained<BaseNumber>(BaseNumberValue::fromDouble(value, known->kind)), known->key);
     if (!std::isnan(value)) noteMeasurement(*known, value);
 }
@@ -140,11 +146,18 @@ void Vehicle::noteMeasurement(const VehicleValue& measured, double value) {
     if (measured.key == vehicleKey::pressureAltitude || isOnlyAltitude) airDataClimb_.derived->add(value);
 }
 
+void Vehicle::addChanges(uint32_t flags) {
+    if (VehicleDraft* draft = VehicleDraft::of(this))
+        draft->changes_ |= flags;
+    else
+        pendingChanges_ |= flags;
+}
+
 void Vehicle::clearValues() {
     for (const SensorGroup group : allSensorGroups) clearGroup(group);
 }
 
-void Vehicle::replaceGroup(SensorGroup group, Vehicle* other) {
+void Vehicle::replaceGroup(SensorGroup group, BaseDictionary* values) {
     BaseAutoreleaseInstance pool;
     {
         // The next altitude may be another source's, and the step to it no climb.
@@ -156,8 +169,24 @@ void Vehicle::replaceGroup(SensorGroup group, Vehicle* other) {
         }
     }
     for (const VehicleValue& each : vehicleValues)
-        if (each.group == group) setValue(each.key, other ? other->value(each.key) : none);
-    if (other) addChanges(other->pendingChanges_.exchange(0));
+        if (each.group == group) setValue(each.key, orEmpty(values)->doubleForKey(each.key, none));
+}
+
+VehicleDraft::VehicleDraft(Vehicle* vehicle) : vehicle_(vehicle) { currentDraft = this; }
+VehicleDraft::~VehicleDraft() { currentDraft = nullptr; }
+
+VehicleDraft* VehicleDraft::of(const Vehicle* vehicle) {
+    return currentDraft && currentDraft->vehicle_ == vehicle ? currentDraft : nullptr;
+}
+
+BaseGeoPoint VehicleDraft::location() const {
+    return BaseGeoPoint::fromDictionaryKeys(values_, vehicleKey::longitude, vehicleKey::latitude);
+}
+
+void VehicleDraft::takeEffect(SensorGroup group) {
+    currentDraft = nullptr;
+    vehicle_->replaceGroup(group, values_);
+    vehicle_->addChanges(changes_);
 }
 
 void Vehicle::dispatchChanges() {

@@ -49,7 +49,7 @@ public:
     /// Where the sensors give none, the last that they gave, else the one in the settings. Its built-in default counts
     /// only with `acceptSettingsFallback`.
     BaseGeoPoint getLocation(bool acceptSettingsFallback);
-    /// The sensors' last location was none of the aircraft.
+    /// Call it when the last location turns out not to be the aircraft's, as after a simulation.
     void forgetLastLocation();
     /// As the sensors give it, valid or not. The accuracy is in metres.
     BaseGeoPoint getLocationWithAccuracy(double* accuracy = nullptr) const;
@@ -70,12 +70,10 @@ public:
     /// A value that was measured just now, in the base unit of its kind. Unknown keys are passed over.
     void setValue(BaseString* key, double value);
     /// Adds `vehicleChange` flags to those of the next dispatch.
-    void addChanges(uint32_t flags) { pendingChanges_ |= flags; }
+    void addChanges(uint32_t flags);
     void dispatchChanges();
     void clearValues();
     void clearGroup(SensorGroup group) { replaceGroup(group, nullptr); }
-    /// With what another vehicle has been given, and with the changes that this means; null clears the group.
-    void replaceGroup(SensorGroup group, Vehicle* other);
 
     void addReceiver(VehicleEventsReceiver* receiver);
     void removeReceiver(VehicleEventsReceiver* receiver);
@@ -98,6 +96,9 @@ private:
         }
     };
 
+    friend class VehicleDraft;
+    /// What the dictionary lacks isn't known any more.
+    void replaceGroup(SensorGroup group, BaseDictionary* values);
     void noteMeasurement(const VehicleValue& measured, double value);
     bool isYoungerThan(double seconds, const double& time);
 
@@ -113,6 +114,27 @@ private:
     Climb positionClimb_{.derived = makeRetained<InstantaneousVariationFilter>(3)};
     Climb airDataClimb_{.derived = makeRetained<InstantaneousVariationFilter>(10)};
     BaseGeoPoint lastValidLocation_;
+};
+
+/// While it lives, what its thread writes into the vehicle is kept here, and the vehicle stays as it is: for a source
+/// of which it isn't known yet whether it will serve.
+class VehicleDraft {
+public:
+    explicit VehicleDraft(Vehicle* vehicle);
+    ~VehicleDraft();
+    VehicleDraft(const VehicleDraft&) = delete;
+
+    BaseGeoPoint location() const;
+    /// Replaces the whole group in the vehicle. This ends the draft.
+    void takeEffect(SensorGroup group);
+
+private:
+    friend class Vehicle;
+    static VehicleDraft* of(const Vehicle* vehicle);
+
+    Vehicle* const vehicle_;
+    const Retained<BaseDictionary> values_ = makeRetained<BaseDictionary>();
+    uint32_t changes_ = 0;
 };
 
 /// Logs `vehicleChange` flags in words, for the verbose level.

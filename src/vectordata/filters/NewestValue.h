@@ -6,8 +6,8 @@
 
 /// A value that is derived from the settings on whichever thread changed one, and read as a whole by the workers.
 ///
-/// Of updates that overlap, the one that began last has seen the newest settings, and stays. No lock is held while
-/// they are read.
+/// Where updates overlap, the result of the one that began last is kept: it has read the newest settings. No lock is
+/// held while they are read.
 template <class T>
 class NewestValue {
 public:

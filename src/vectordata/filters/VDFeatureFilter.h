@@ -20,8 +20,8 @@ public:
     void require(std::initializer_list<BaseString*> fieldNames, Test test) {
         add(fieldNames, [test](ProtobufMessage* message) { return test(*static_cast<Message*>(message)); });
     }
-    /// Requires a "type" whose bit is set. A mask with all types that have a name lets the others pass too, and one has
-    /// no say about types above 31.
+    /// Requires a "type" whose bit is set. A mask with all named types also accepts types without a name. Types above
+    /// 31 always pass.
     template <class Message>
     void requireTypeIn(uint32_t mask) {
         const uint32_t known = maskOfNamedValues(declarationOf(decltype(Message::type)()).text), shown = mask & known;
@@ -58,7 +58,7 @@ class VDFeatureFilter : public BaseObject {
 public:
     /// Features of a class that the filter doesn't know pass.
     bool accepts(ProtobufMessage* message) { return rules_.get()->accepts(message); }
-    /// Those of this moment, for a loader that has many features to test.
+    /// The current rules, for a loader that has many features to test.
     FeatureRules* rules() { return retainAutorelease(rules_.get().get()); }
 
 protected:
@@ -69,7 +69,7 @@ protected:
     virtual void settingsChanged() = 0;
     void publishRules(const std::function<FeatureRules*()>& readRules);
 
-    /// In metres, from `setting::shortestRunway`; 0 when any runway will do.
+    /// In metres, from `setting::shortestRunway`; 0 when any length is accepted.
     static float shortestWantedRunway();
 
 private:

@@ -8,8 +8,9 @@ namespace notification {
 inline constexpr BaseString* waypointFilterChanged = "kVDWaypointFilterChanged"_S;
 }  // namespace notification
 
-/// Keeps the waypoints of the types that the user wants, and of the airports those with a runway that will do.
-/// Posts `notification::waypointFilterChanged`, and lets the style sheet ask whether a waypoint "has_orientation".
+/// Keeps the waypoints of the types that the user wants, but no airport without a runway of the length and surface that
+/// the user wants. Posts `notification::waypointFilterChanged`, and lets the style sheet ask whether a waypoint
+/// "has_orientation".
 class VDWaypointFilter final : public Object<"VDWaypointFilter", VDFeatureFilter> {
 public:
     /// The user can switch the built-in waypoints off all at once.

@@ -4,7 +4,7 @@
 
 /// How large the ground looks from one camera, and which level of a tile grid that asks for. Lives for one search.
 ///
-/// A grid is told by the number of texels that its top level spends on a right angle of the globe.
+/// A grid is given by its texels per right angle: how many texels its top level has along 90 degrees of the globe.
 class GlobeView {
 public:
     using Vector = AbstractTilesInViewFinder::Vector;

@@ -9,7 +9,7 @@
 template <class T>
 class MadeOnce {
 public:
-    /// Lives as long as this does.
+    /// The object lives as long as this `MadeOnce`.
     template <class Make>
     T* get(Make make) {
         std::lock_guard lock(mutex_);
@@ -23,7 +23,8 @@ private:
 };
 
 /// Keeps the decoded form of the last tiles from which finer ones were cut: a view may need one of them hundreds of
-/// times. It goes by the stored bytes, so it never answers with what a source has replaced. For any thread.
+/// times. Entries are found by the tile's stored bytes, so that data which a source has replaced is never returned. For
+/// any thread.
 template <class Decoded>
 class DecodedTileCache {
 public:

@@ -6,7 +6,7 @@ namespace {
 struct Stretch {
     double enter = 0, leave = 1;
 
-    /// To where one coordinate lies between two bounds.
+    /// Narrows the stretch to where one coordinate lies between two bounds.
     void narrow(double from, double to, double low, double high) {
         if (from == to) {
             if (from < low || from > high) leave = 0;

@@ -61,7 +61,7 @@ private:
         return isKnown ? last + (last - before) * static_cast<float>(cellsBeyond) : last;
     }
 
-    /// Beyond the data, too.
+    /// The heights in these columns of a row; beyond the data they are extrapolated.
     std::vector<float> heightsInRow(std::span<const int16_t> heights, int32_t row, const Columns& columns) const {
         const auto lastRow = static_cast<int32_t>(size_.height) - 1, lastColumn = static_cast<int32_t>(size_.width) - 1;
         std::vector<float> result;

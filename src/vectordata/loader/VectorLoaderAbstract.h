@@ -14,8 +14,8 @@ class VectorEngineElementData;
 
 /// Turns one kind of content into render data, tile by tile, and knows how styled features become such data.
 ///
-/// The background loader owns it. It opens it once, activates and deactivates it and begins each pass on the loader
-/// thread; `loadTile` and the conversions run on several workers at once and keep nothing in the loader.
+/// The background loader owns the loader. On the loader thread it opens it once, activates and deactivates it and
+/// begins each pass; `loadTile` and the conversions run on several workers at once and keep nothing in the loader.
 class VectorLoaderAbstract : public BaseObject {
 public:
     using Style = VEStyleFactory::Style;
@@ -45,7 +45,7 @@ public:
     void convertPointFeature(const CubicGeoPointT<double>& position, Style* pointStyle, BaseBuffer* feature,
                              BaseString* className, int64_t featureId, BaseDictionary* results);
     /// The elements that draw polygons of `CartesianGeoPointT<double>` in one style. They are lines, unless the first
-    /// has the stored value "unique_id": then they are areas, of which those are drawn that reach into the tile, and
+    /// has the stored value "unique_id": then they are areas, only those that reach into the tile are drawn, and
     /// "other_lod_ids" may list their ids at other levels.
     BaseArray* convertGeometryFeatures(BaseArray* geometries, Style* geometryStyle, TileCubic* tile);
     /// The style's own text, or else the feature's field that it names; null when the feature lacks that.
@@ -71,7 +71,8 @@ protected:
     /// The styles of a section that is drawn without features, in the sheet's order; they live as long as the pool.
     std::vector<Style*> stylesAtLevel(BaseString* section, uint8_t lod) const;
 
-    /// The last word on a new icon or label before it is published, such as its priority in the declutter.
+    /// Called with each new icon or label before it is published, so that a loader can change it: its declutter
+    /// priority, say.
     virtual void pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className);
 
     // How the style sheet wants the source's areas painted into a texture for each tile, as of this pass.

@@ -162,7 +162,7 @@ void applyAreaStyle(VectorEngineStyledPolygonData* data, Style* style) {
     if (Style* label = style->label()) {
         if (BaseString* text = label->dictionary()->stringForKey("text"_S))
             data->setOutlineLabel(text, label->file() ? label->file() : "OpenSans-Bold.ttf"_S,
-                                  static_cast<int32_t>(label->size()), 0, opaqueWhite, {}, style->color());
+                                  static_cast<int32_t>(label->size()), 0, opaqueWhite, {}, label->color());
         else if (label->file())
             data->setOutlineIcons(label->width(), label->textureKey());
     }

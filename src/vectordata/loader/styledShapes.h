@@ -10,8 +10,8 @@
 // Each belongs to the worker that builds the tile.
 //
 // A style with "multicolors" hands its shapes on to the styles of its colours: feature by feature, or, with a
-// "multimode", by the parts of a feature. The turn begins anew with each collection, so a tile looks the same each
-// time.
+// "multimode", by the parts of a feature. Each collection begins again with the first colour, so a tile looks the same
+// each time.
 
 /// Lines, and the areas of area tables.
 class StyledLines {
@@ -36,7 +36,7 @@ public:
 
     /// The triangles of an area, for all the styles that draw it.
     struct Mesh {
-        /// Null has none.
+        /// Null gives an empty mesh.
         explicit Mesh(MultiPolygonsT<CubicGeoPointT<double>>* rings);
 
         std::vector<CubicGeoPointT<double>> points;

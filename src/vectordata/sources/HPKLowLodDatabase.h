@@ -22,11 +22,11 @@ public:
     explicit HPKLowLodDatabase(BaseString* path);
     ~HPKLowLodDatabase() override;
 
-    /// An edition that is there already is passed over; any other of the same id gives way.
+    /// Does nothing if this edition is stored already. It replaces any other edition of the same package.
     void enqueue(BaseReadOnlyPackage* package);
     /// A PNG file, or null. Tiles are named as in the packages.
     BaseBuffer* tileContent(BaseString* packageId, BaseString* tileName);
-    /// How often pictures have given way to others of the same name.
+    /// How often stored pictures were replaced by others of the same name.
     uint32_t replacementCount() const { return replacementCount_; }
 
 private:

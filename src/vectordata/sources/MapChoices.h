@@ -24,15 +24,15 @@ struct MapChoices {
     static constexpr BaseString* orderKey = "maps_sort_order"_S;
     static constexpr BaseString* enabledKey = "maps_enabled"_S;
 
-    /// Held from reading the choices until they are stored again, so that nobody's change is lost or seen by halves.
+    /// Held from reading the choices until they are stored again, so that no change is lost or read half-way.
     [[nodiscard]] static std::unique_lock<std::recursive_mutex> lock();
     static MapChoices stored();
     void store() const;
 
     /// Last in the order, unless the name is there already.
     void append(std::string_view name, bool isEnabled);
-    /// Puts the entries of before that name no known map back in their places. They may mean one that is being copied
-    /// or is locked just now.
+    /// Puts the entries of `before` that name no known map back in their places: the map's file may just be being
+    /// copied, or be locked.
     void keepUnknown(const MapChoices& before, const std::function<bool(const std::string&)>& isKnown);
     static bool refersTo(std::string_view entry, BaseString* name, BaseString* path) {
         return entry == name->view() || entry == path->view();

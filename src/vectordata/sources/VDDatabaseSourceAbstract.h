@@ -11,7 +11,7 @@ namespace notification {
 inline constexpr BaseString* tilesArrived = "kMsgVectorTileUpdated"_S;
 /// All that the loader under "source" has made is out of date.
 inline constexpr BaseString* loaderUpdated = "kMsgVectorLoaderUpdated"_S;
-/// The tables may be others than before. The sender is the source.
+/// The source has new metadata, and perhaps other tables. The sender is the source.
 inline constexpr BaseString* metadataArrived = "kMsgVectorMetadataDownloaded"_S;
 }  // namespace notification
 
@@ -52,7 +52,7 @@ public:
     virtual bool isTileServerSource() = 0;
     /// The listener, which is not kept alive, is named as "source" in the messages about new tiles and metadata.
     virtual void addListener(BaseObject* listener);
-    /// Null for a source whose tiles can only be had one by one.
+    /// Null for a source that has no database to query: its tiles can only be read one by one.
     virtual SQLWrapper* getDatabase() = 0;
 
     /// Keeps a writer off the database. Use a `ReadLock`: a hold that is left behind ends the process.

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "communication/BaseCurlHttpRequest.h"
+#include "communication/DownloadedFile.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
@@ -22,7 +23,7 @@
 
 namespace {
 
-/// Seconds. Of a whole database the next poll goes on with what has come by then.
+/// Seconds. The next poll resumes the transfer of a whole database that takes longer.
 constexpr double longestTransfer = 1800;
 constexpr BaseString* checksumKey = "notam_update_cksum"_S;
 
@@ -82,7 +83,7 @@ VDNotamsSource::VDNotamsSource(BaseString* path)
 
 VDNotamsSource::~VDNotamsSource() {
     if (BaseFile::fileExistsAtPath(downloadPath_)) BaseFile::movePath(downloadPath_, partForTheNext(path_));
-    BaseCurlHttpRequest::deletePart(downloadPath_);
+    DownloadedFile::deletePart(downloadPath_);
 }
 
 SQLWrapper* VDNotamsSource::getDatabase() { return database_.get(); }

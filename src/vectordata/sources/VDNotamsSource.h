@@ -61,7 +61,7 @@ private:
     BaseCurlHttpRequest* newRequest();
     /// Tells the host that the network is in use meanwhile. Work that throws has failed.
     bool whileDownloading(const std::function<bool()>& work);
-    // Of an entry in the service's list.
+    // These take an entry of the service's list of files.
     bool replaceDatabase(BaseDictionary* file);
     bool applyUpdates(BaseDictionary* file);
 

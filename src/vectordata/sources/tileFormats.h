@@ -12,7 +12,7 @@
 /// The entries of a table's metadata that tell how its blobs are stored: a dictionary for each format, the present one
 /// first.
 BaseArray* tileFormatsOf(BaseDictionary* tableMetadata);
-/// Adds those of the metadata that are replaced, which may be null.
+/// Adds the formats of the metadata that these replace, which may be null.
 void addFormerFormats(BaseDictionary* tableMetadata, BaseDictionary* replaced);
 
 /// The ways in which a table's blobs may be compressed.

@@ -26,7 +26,7 @@ public:
     BaseBuffer* ask(BaseString* url, BaseString* body, ServerTask& task, const std::function<bool()>& isNeeded);
     int64_t receivedBytes() const { return receivedBytes_; }  ///< for any thread
 
-    /// To be told of answers that only the server itself can give. True for the first one after an outage.
+    /// Call after each answer that is proven to be the server's. True for the first one after an outage.
     bool noteAnswer();
     void noteAnswerToOthers();
     /// What is deleted while this is false may not be had again.
@@ -34,7 +34,7 @@ public:
 
     /// The task has failed, which says nothing of others.
     void retryLater(ServerTask& task) const;
-    /// Nobody has answered it, or somebody else.
+    /// The task got no answer, or one from a captive portal.
     void retryWhenInReach(ServerTask& task);
     /// There may be a network again.
     void endPauses();

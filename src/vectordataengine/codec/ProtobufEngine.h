@@ -21,8 +21,9 @@ struct ProtobufCallback {
     BaseString* typeName;  ///< of a message or an enumeration, else null
 };
 
-/// Tells whether to decode the value. A refused one counts as null: it clears a single field, and leaves a repeated
-/// one with an array but without this element. A refused packed run changes nothing; dictionaries take those unasked.
+/// Tells whether to decode the value. A refused one counts as null: it clears a single field, and leaves a repeated one
+/// with an array but without this element. A refused packed run changes nothing; while a dictionary is filled, the
+/// callback isn't asked about packed runs.
 using ProtobufFieldCallback = std::function<bool(ProtobufCallback)>;
 
 /// The codec of the feature messages, and the registry of their classes and enumerations.

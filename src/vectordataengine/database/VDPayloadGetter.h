@@ -12,7 +12,7 @@ inline constexpr BaseString* type = "payloadType"_S;
 class BaseDictionary;
 class BaseObject;
 
-/// Knows more about some objects on the map than they show: what a pop-up tells of the one that was tapped.
+/// Gives the details of objects on the map, such as for the pop-up of the one that was tapped.
 ///
 /// Second base of an object. Any thread may ask, unless a getter says otherwise.
 class VDPayloadGetter {
@@ -26,7 +26,7 @@ public:
 
 protected:
     virtual ~VDPayloadGetter();
-    /// Once the object is ready to answer. It is asked for as long as it lives.
+    /// Call it once the object is ready to answer. From then on it is asked until it is deleted.
     void registerPayloadGetter(BaseObject* self);
 
 private:

@@ -24,8 +24,9 @@ class VectorDatabaseMetadata final : public Object<"VectorDatabaseMetadata"> {
 public:
     explicit VectorDatabaseMetadata(SQLWrapper* database) : database(database) {}
 
-    /// For each table but "metadata" a dictionary of its keys and values. A row that names the table beats a pattern,
-    /// which beats a row for all; among equals the later one wins. Null when the metadata can't be read.
+    /// For each table but "metadata" a dictionary of its keys and values. A row that names the table takes precedence
+    /// over a pattern, and a pattern over a row for all tables; of equal rank, the later row wins. Null when the
+    /// metadata can't be read.
     BaseDictionary* valuesOfAllTables() const;
     /// The same from rows that came another way: dictionaries of "table_name", "key", "value" and perhaps "rowid".
     static BaseDictionary* valuesByTable(BaseArray* tableNames, BaseArray* rows);

@@ -14,7 +14,8 @@ using namespace protobuf::vocabulary;
 
 PROTOBUF_ENUM(Aero, OptBoolean, Unknown, No, Yes);
 /// A new type needs a style (`Aero_Waypoint` in map_base_style.lua), its bit in the default of "filteredMask"
-/// (aeronauticSettings.cpp), and a number below 32. The data maker refuses what has no style (waypoints.cpp).
+/// (aeronauticSettings.cpp), and a number below 32, but not 28, 30 or 31: records have types of their own there
+/// (waypointTypes.h). The data maker refuses what has no style (waypoints.cpp).
 PROTOBUF_ENUM(Aero, WaypointType,
     Unknown, Airport, Fix, Waypoint, Helipad, SeaplaneBase, UlmField, BalloonField, SignificantPoint, GliderField, DME,
     NDB, VOR, NDB_DME, VOR_DME, Tacan, Vortac, ILS, ILS_DME, Locator, Holding_Left, Holding_Right, Obstacle, Notam,
@@ -191,6 +192,11 @@ struct Address final : Message<Address, "Aero.Address"> {
     );
 };
 
+/// Two letters of ISO 3166, as the fields `country` have them: the first one times 256, plus the second.
+constexpr uint32_t countryNumber(std::string_view letters) {
+    return letters.size() == 2 ? static_cast<uint32_t>(letters[0] * 256 + letters[1]) : 0;
+}
+
 /// An aerodrome, a navigation aid or another named point.
 struct Waypoint final : Message<Waypoint, "Aero.Waypoint"> {
     PROTOBUF_FIELDS(
@@ -198,7 +204,7 @@ struct Waypoint final : Message<Waypoint, "Aero.Waypoint"> {
         (name,                      string,                2)
         (type,                      WaypointType,          3)
         (elevation,                 float_m,               4)
-        (country,                   uint32,                5)
+        (country,                   uint32,                5)  // see `countryNumber`
         (mag_dec,                   float_deg,            31)
         (main_orientation,          uint32,               33)  // degrees; 0 for none
         (runways,                   Repeated<Runway>,      6)

@@ -27,6 +27,7 @@ struct Locality final : Message<Locality, "Geo.Locality"> {
         (population, uint32,       3)
         (type,       LocalityType, 5)
         (hidden,     bool,         6)  // a built-up area covers it: only its label is drawn
+        (side,       uint32,       7)  // of its dot on which such a label stands, as the style sheet numbers them
     );
 };
 

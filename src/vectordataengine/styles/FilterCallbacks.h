@@ -37,7 +37,7 @@ public:
         mutable std::atomic<bool> wasReported_ = false;
     };
 
-    /// Lives as long as this.
+    /// The slot lives as long as this object.
     Slot& slot(const std::string& group, const std::string& name);
     void set(const std::string& group, const std::string& name, Callback callback);
 

@@ -20,6 +20,6 @@ public:
 private:
     using Table = std::map<int32_t, uint8_t>;
 
-    std::list<Table> tables_{1};  ///< every different one that there was, since a reader may still be in it
+    std::list<Table> tables_{1};  ///< the current one and all before it, since a reader may still use them
     std::atomic<const Table*> current_ = &tables_.front();
 };

@@ -35,6 +35,7 @@ private:
     BaseDictionary* enumeratorsOf(BaseString* field) const;
 
     BaseString* const className_;
-    /// Every leaf and sub-style inherits the patterns above it, and each has to be tried on hundreds of names.
+    /// For each field and pattern the enumerators that match. Every leaf inherits the patterns above it, and each
+    /// pattern has to be tried on hundreds of names: so that is done only once.
     BaseDictionary* const expandedPatterns_ = Dict();
 };

@@ -17,7 +17,7 @@ public:
         bool enable = false;
     };
 
-    /// One that has nothing.
+    /// An empty sheet.
     StyleSheet();
     /// Runs the script; without a theme, in the first that it offers. An error is logged and leaves it with nothing.
     StyleSheet(BaseString* path, BaseString* theme, std::shared_ptr<FilterCallbacks> callbacks);
@@ -31,7 +31,7 @@ public:
     TextureStyle* textureStyle(BaseString* file) const;
     /// Asks the script; null where it doesn't say.
     BaseArray* callGetLayers() const;
-    /// What it said when it was loaded.
+    /// The script's answer from when the sheet was loaded.
     BaseArray* layers() const { return layers_.get(); }
 
 private:

@@ -15,7 +15,8 @@ inline constexpr BaseString* darkMode = "darkMode"_S;
 }  // namespace setting
 
 namespace notification {
-/// What was styled before is out of date. A sheet that will be loaded tells its "style", the path, and "theme".
+/// Everything styled before is out of date. If a sheet will be loaded, the data has its path as "style" and its
+/// "theme".
 inline constexpr BaseString* mapStyleChanged = "kMsgVectorMapStyleChanged"_S;
 /// The sheet has been loaded: "theme" and "success". The sender is the sheet.
 inline constexpr BaseString* mapStyleReloaded = "kMsgVectorMapStyleReloaded"_S;
@@ -54,7 +55,7 @@ public:
     void setStylePath(BaseString* path);
     /// From the next load on, an edit of the sheet's file counts as a change.
     void setWatchesStyleFile(bool watches) { watchesFile_ = watches; }
-    /// Makes the next `loadStyle` load, and says so.
+    /// Makes the next `loadStyle` load the sheet again, and posts `notification::mapStyleChanged`.
     void postStyleChanged();
 
     // Sections

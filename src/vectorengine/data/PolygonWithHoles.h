@@ -9,7 +9,7 @@ public:
     using Ring = BasePolygonT<VEVector3>;
     using BasePolygonT::BasePolygonT;
 
-    /// Those of any area.
+    /// The holes of an area; none for a plain polygon.
     static std::span<const Retained<Ring>> holesOf(const Ring* area) {
         const auto* withHoles = dynamic_cast<const PolygonWithHoles*>(area);
         return withHoles ? std::span<const Retained<Ring>>(withHoles->holes) : std::span<const Retained<Ring>>();

@@ -8,7 +8,7 @@
 using VEVector2 = BaseVectorT<float>;
 using VERect = BaseRectT<float>;
 
-/// To touch along an edge is not to overlap.
+/// Rectangles that only touch don't overlap.
 constexpr bool overlap(const VERect& a, const VERect& b) {
     return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 }

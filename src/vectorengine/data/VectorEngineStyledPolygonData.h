@@ -14,8 +14,8 @@
 /// Areas of one style, such as airspaces: filled with the element's colour, outlined, with a border along the inside,
 /// and with icons or a label repeated along the outline.
 ///
-/// Workers make one for each style and tile. The loader's thread then pours the polygons of all tiles into a few merge
-/// targets, in each of which none overlaps another, and only those are drawn.
+/// Workers make one for each style and tile. The loader's thread then merges the polygons of all tiles into a few
+/// elements, the merge targets, in each of which no polygon overlaps another. Only the merge targets are drawn.
 class VectorEngineStyledPolygonData final : public Object<"VectorEngineStyledPolygonData", VectorEngineElementData> {
 public:
     using Polygon = BasePolygonT<VEVector3>;

@@ -80,7 +80,7 @@ Shared& shared() {
     return instance;
 }
 
-/// The renderer of that context makes way for a new one, and takes the console with it.
+/// Asking for the current context's renderer deletes that of an earlier context, and with it the console.
 void dropConsoleOfEarlierContext() { VERendererDisplay::sharedRenderer(); }
 
 std::vector<Line> linesInOrder() {

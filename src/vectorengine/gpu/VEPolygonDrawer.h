@@ -11,8 +11,8 @@
 ///
 /// An inner outline is a band that would stick out at corners and overlap itself; the stencil prevents both. Its low
 /// five bits take a number for each such object wherever it is filled. The inner outline passes only there and lowers
-/// the number, so each pixel passes once; the outline passes only where the number does not stand. The high three bits
-/// take the object's stencil value where its inner outline is, and keep later objects of that value out.
+/// the number, so each pixel passes once; the outline passes only where the stencil doesn't hold the number. The high
+/// three bits take the object's stencil value where its inner outline is, and keep later objects of that value out.
 class VEPolygonDrawer {
 public:
     VEPolygonDrawer(VEShaders::StyledPolygon& program, const VEFrameView& view, const VEViewVolume& volume,

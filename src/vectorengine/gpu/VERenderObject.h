@@ -72,7 +72,7 @@ public:
     int32_t stencilValue = 0;      ///< polygons, 1 to 7: inner outlines with the same value don't darken each other
     /// Drawn with this one: an expanded line's before it, another line's before it if its draw order is lower.
     Retained<VERenderObject> companion;
-    Retained<BaseObject> attachedObject;  ///< the owner's; the engine only keeps it
+    Retained<BaseObject> attachedObject;  ///< for the owner's use; the engine only keeps it alive
 
     // Fading, at 2.5 times the direction a second.
 

@@ -16,7 +16,7 @@ class VETexture;
 class VERenderer : public Object<"VERenderer"> {
 public:
     virtual void bindFramebuffer() = 0;
-    /// Otherwise it is neither cleared nor drawn into.
+    /// A renderer without pixels is neither cleared nor drawn into.
     virtual bool hasPixels() const { return true; }
 
     /// Clears depth and stencil, and the colours too if one is given; everywhere if the rectangle is empty. Leaves the
@@ -32,7 +32,7 @@ protected:
 /// window's.
 class VERendererDisplay final : public Object<"VERendererDisplay", VERenderer> {
 public:
-    /// The one of the current context, made when it is first asked for; the one of an earlier context goes then.
+    /// The one of the current context, made when it is first asked for, which deletes the one of an earlier context.
     static VERendererDisplay* sharedRenderer();
     ~VERendererDisplay() override;
 

@@ -174,7 +174,8 @@ public:
 
     // These do nothing off the thread that draws, and leave no program in use.
 
-    /// By how much slopes are brightened that face the light, lie across it, and face away. Ignored unless they fall.
+    /// By how much slopes are brightened that face the light, lie across it, and face away. Ignored unless the values
+    /// descend.
     static void setHillShading(float max, float mid, float min);
     /// From the lowest up; ignored unless there are 2 to 12.
     static void setHeightColorTable(std::span<const HeightColor> entries);

@@ -10,7 +10,8 @@ class VEStyledPolysIDHash final : public Object<"VEStyledPolysIDHash"> {
 public:
     /// The ids in the data that the scene was given last.
     static VEStyledPolysIDHash* newDataSet();
-    /// Those of them that an object which fades out has, too: the new object draws them at once, the old one no more.
+    /// The ids of the new data that an object which is fading out has, too: the new object draws these polygons at
+    /// once, and the old one stops drawing them.
     static VEStyledPolysIDHash* handOverSet();
 
     void add(uint64_t identifier) { buckets_[identifier % bucketCount].append(identifier); }

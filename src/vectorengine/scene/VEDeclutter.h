@@ -43,7 +43,7 @@ public:
     void resolve(float viewportWidth, float viewportHeight);
 
 private:
-    /// The rectangles that were given away, by the cells of a grid that they touch.
+    /// The rectangles that labels have taken, by the cells of a grid that they touch.
     class TakenRoom {
     public:
         void reset(float width, float height);

@@ -52,7 +52,7 @@ public:
     float alpha() const { return opacity * fadeAlpha; }
 
     float opacity = 1;    ///< the owner's
-    float fadeAlpha = 1;  ///< the batch's, while the element comes or goes
+    float fadeAlpha = 1;  ///< set by the batch while the element fades in or out
     bool fadingOut = false;
     bool touched = false;                           ///< still wanted at the next reload
     std::function<void(VEElement&)> frameCallback;  ///< may change the element, but not its group

@@ -41,7 +41,7 @@ public:
     void removeAll() { entries_.clear(); }
 
 private:
-    /// A batch that is left empty goes, and no longer holds on to its texture.
+    /// A batch that is left empty is deleted, which releases its texture.
     template <class Step>
     void reload(Step step) {
         for (const Entry& entry : entries_) std::invoke(step, *entry.batch);

@@ -7,7 +7,7 @@
 struct VEPickInfo {
     VEDataKind category = VEDataKind::kNone;
     int64_t identifier = noIdentifier;
-    Retained<BaseObject> payload{};  ///< the owner's, who also finds the thing again by it
+    Retained<BaseObject> payload{};  ///< set by the owner, who can also find the object by it
 };
 
 /// One hit of a pick.

@@ -1,10 +1,13 @@
 #include "vectorengine/scene/VEScene.h"
 
 #include "core/geometry/Angles.h"
+#include "core/threads/mainThread.h"
 #include "core/values/BaseNumber.h"
 #include "vectorengine/gpu/VEStyledPolysIDHash.h"
 
 namespace {
+
+float minimumHitSize = 32;  ///< pixels
 
 /// The length that the field of view spans at a distance of 1.
 const double spanOfView = 2 * std::tan(VEScene::fieldOfView / 2 * degreesToRadians);
@@ -118,11 +121,15 @@ VEVector3d VEScene::screenRayDirection(const VEVector2& point, const VEMatrix4d*
 
 BaseTypedArray<VERaycastResult>* VEScene::pick(const VEVector2& point) const {
     const VEPickQuery query{eye(), screenRayDirection(point), nearPlaneWidth_ / viewport_.width,
-                            point, anchorProjection(),        minimumHitSize_};
+                            point, anchorProjection(),        minimumHitSize};
     auto* results = make<BaseTypedArray<VERaycastResult>>();
     for (const VERenderGroup3D* group : renderGroups3D_)
         if (group->alpha() > 0) group->pick(query, *results);
     return results;
+}
+
+void VEScene::setMinimumHitSize(float pixels) {
+    if (isRenderingThread()) minimumHitSize = pixels;
 }
 
 // Handing styled polygons over

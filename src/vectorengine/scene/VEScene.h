@@ -92,7 +92,7 @@ public:
         VEShaders::setTerrainAwarenessColors(colors, tolerance);
     }
     /// A smaller sprite is hit as if it had that many pixels each way; 32 at first.
-    void setMinimumHitSize(float pixels) { minimumHitSize_ = pixels; }
+    static void setMinimumHitSize(float pixels);
 
     // Drawing in 2D, for the next frame only. Pushes and pops come in pairs. A null colour is white.
 
@@ -131,7 +131,6 @@ private:
     VEMatrix4d cameraMatrix_ = VEMatrix4d::fromAxes({1, 0, 0}, {0, 0, -1}, {0, 1, 0}, {0, 0, 0});
     VEMatrix4d viewMatrix_, projectionMatrix_, cameraProjectionMatrix_;
     float pixelSize_ = 0.01f;
-    float minimumHitSize_ = 32;  ///< pixels
     VEVector2 fadeDepths_{1, 1};
 
     std::vector<Retained<VERenderGroup3D>> renderGroups3D_;

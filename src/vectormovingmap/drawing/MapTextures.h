@@ -25,7 +25,7 @@ public:
 
     /// The key names a resource or a file, or is a whole image in Base64. A placeholder stands for what can't be read.
     VETexture* icon(BaseString* key);
-    /// It repeats. Null for null and for what can't be read.
+    /// A texture that repeats. Null for null and for what can't be read.
     static VETexture* pattern(BaseString* key);
     VETexture* labelTab(const VectorEngineStyledPolygonData::OutlineLabel& label, float scale);
     /// Label tabs are made anew. Icons stay, so that the way back to a theme is quick, until they are too many.

@@ -202,7 +202,7 @@ VDDatabaseServerSource* DataSourceSetup::serverSource(uint32_t layer, uint32_t o
     return make<VDDatabaseServerSource>(layer, finder, options);
 }
 
-/// A source that also answers everybody's questions about the terrain from now on.
+/// A source of terrain, from which the shared elevation sampler reads too from now on.
 VDDatabaseServerSource* DataSourceSetup::sharedElevationSource() {
     VDDatabaseServerSource* source = serverSource(kVDServerLayerTerrain);
     elevationSource_ = source;

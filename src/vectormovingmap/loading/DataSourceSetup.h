@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <vector>
 
+#include "core/objects/WeakRefObject.h"
 #include "core/text/BaseString.h"
 #include "geography/elevation/ElevationSampler.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"

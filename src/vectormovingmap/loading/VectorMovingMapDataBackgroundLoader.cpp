@@ -41,7 +41,7 @@ BackgroundLoader::VectorMovingMapDataBackgroundLoader(VMMCamera* camera, uint32_
     grids_[kOrbelkGrid].finder = makeRetained<OrbelkTilesInViewFinder>(512u);
     subscribeToChanges();
     setup_ = std::make_unique<DataSourceSetup>(*this);
-    VectorEngineLuaStyle::sharedInstance()->postStyleChanged();  // so that the first result has the layers
+    tilesChanged_ = layersChanged_ = true;  // the first result has the style's layers
     canceller_->startThread();
     startThread();
 }
@@ -281,7 +281,7 @@ void BackgroundLoader::threadMethod() {
     }
 }
 
-/// After a pass that was refused memory. Changes that come meanwhile are served, and start the next one as well.
+/// Called after a pass that ran out of memory. Changes that come meanwhile are served, and start the next one as well.
 void BackgroundLoader::tryAgainSoon() {
     constexpr double pause = 0.5;  // seconds
     waitUntil([this] { return !isHeldByOthers(); }, pause);
@@ -341,7 +341,7 @@ bool BackgroundLoader::hasPhotographOrWaitedLongEnough(const LoadingPass& pass) 
     return !tilesChanged_;
 }
 
-/// Also tells who wants to know of them, and forgets the results of tiles that are far from them.
+/// The tiles in view. Also announces their level, and forgets the results of tiles that are far from them.
 BaseArray* BackgroundLoader::tilesToLoad(VectorLoaderAbstract::Grid index) {
     Grid& grid = grids_[index];
     BaseArray* tiles = grid.forcedTiles ? grid.forcedTiles.get() : grid.finder->tilesInView();

@@ -38,12 +38,12 @@ public:
 
     // The frame, on the main thread
 
-    /// Positions are unit vectors, the distance is in metres. One that jumps by more than the square root of 2 cancels
-    /// the running pass.
+    /// Positions are unit vectors, the distance is in metres. A distance that changes by more than a factor of √2
+    /// cancels the running pass.
     void setCamera(const VEVector3d& groundPoint, double distance, const VEVector3d& backwardAxis);
     /// Takes the size of the camera's view, and tells the camera in a later frame how near it may come.
     void reload();
-    /// Holds until the next result is taken. A finished pass waits for it.
+    /// Allows the loader to publish one result. A finished pass waits for this.
     void allowPublishing();
     /// Null without news. The result is that of `LoadingPass`, with the `VectorEngineLayerData` under "layers" if the
     /// style has changed; if not, it lacks the textures that the surfaces of the last result used.
@@ -151,5 +151,5 @@ private:
     ViewNews viewNews_;
     Retained<BaseDictionary> pendingResult_;
     bool mayPublish_ = true;                ///< written by the main thread, through `updateAndNotify`
-    std::atomic<bool> isViewLost_ = false;  ///< the loader thread was refused memory: the next frame tells it again
+    std::atomic<bool> isViewLost_ = false;  ///< for lack of memory: the next frame sends it again
 };

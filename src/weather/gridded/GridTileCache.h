@@ -13,7 +13,8 @@ class Zorvet;
 /// The file that mirrors one source of gridded weather: its description, and its tiles as they came, still packed.
 /// A tile is marked while somebody needs it, also before it is loaded.
 ///
-/// Belongs to the source's thread. Times are seconds by the service's clock. Changes are whole or not at all: false.
+/// Belongs to the source's thread. Times are seconds by the service's clock. A change is made completely or, when the
+/// result is false, not at all.
 class GridTileCache {
 public:
     /// JSON texts; null while there are none.

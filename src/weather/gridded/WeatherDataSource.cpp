@@ -208,8 +208,8 @@ void WeatherDataSource::addWantedTiles(BaseDictionary* requester, std::vector<in
             return (own->containsKey(key) ? own : requester->dictionaryForKey("global"_S))->dictionaryForKey(key);
         };
 
-        const std::vector<uint16_t> times = timesWithin(setting("time"_S));
-        const std::vector<uint8_t> levels = levelsWithin(setting("level"_S), *variable);
+        const std::set<uint16_t> times = timesWithin(setting("time"_S));
+        const std::set<uint8_t> levels = levelsWithin(setting("level"_S), *variable);
         for (const int64_t tile : integersOf(setting("position"_S)->arrayForKey("tiles"_S)))
             for (const uint16_t time : times)
                 for (const uint8_t level : levels)
@@ -217,22 +217,22 @@ void WeatherDataSource::addWantedTiles(BaseDictionary* requester, std::vector<in
     }
 }
 
-std::vector<uint16_t> WeatherDataSource::timesWithin(BaseDictionary* window) const {
+std::set<uint16_t> WeatherDataSource::timesWithin(BaseDictionary* window) const {
     const double origin = window->doubleForKey("max"_S) < 1e9 ? serviceTime() : 0;
     const double earliest = origin + window->doubleForKey("min"_S), latest = origin + window->doubleForKey("max"_S);
-    std::vector<uint16_t> indices;
+    std::set<uint16_t> indices;
     for (auto* time : levels_->itemsForKey<BaseNumber>("times"_S))
         if (time->doubleValue() >= earliest && time->doubleValue() <= latest)
-            indices.push_back(definition_->timeIndex(time->doubleValue()));
+            indices.insert(definition_->timeIndex(time->doubleValue()));
     return indices;
 }
 
-std::vector<uint8_t> WeatherDataSource::levelsWithin(BaseDictionary* window, uint8_t variableIndex) const {
+std::set<uint8_t> WeatherDataSource::levelsWithin(BaseDictionary* window, uint8_t variableIndex) const {
     const double lowest = window->doubleForKey("min"_S, -INFINITY), highest = window->doubleForKey("max"_S, INFINITY);
     BaseArray* available = levels_->dictionaryForKey("complete"_S)->arrayForKey(formatted("%u", variableIndex));
-    std::vector<uint8_t> indices;
+    std::set<uint8_t> indices;
     for (const int64_t level : integersOf(available))
         if (const double code = definition_->levelCodeAt(level); code >= lowest && code <= highest)
-            indices.push_back(static_cast<uint8_t>(level));
+            indices.insert(static_cast<uint8_t>(level));
     return indices;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <atomic>
+#include <set>
 
 #include "core/text/BaseString.h"
 #include "core/threads/BaseThread.h"
@@ -32,7 +32,8 @@ public:
         DownloadTiles = 9,  ///< "request": their identifiers
         Stop = 10,
     };
-    /// The category of what a requester sets for all of its variables. Nothing is loaded for it until that is enabled.
+    /// The category for a requester's settings that hold for all variables. Nothing is loaded for a requester until it
+    /// has enabled this category.
     static constexpr GridVariable allVariables = GridVariable::Max;
 
     /// The service's first source, with no tile size of its own.
@@ -40,7 +41,7 @@ public:
     /// The size of a tile in degrees; 0 where it is not set.
     explicit WeatherDataSource(int32_t sourceId = 0, double tileWidth = 0, double tileHeight = 0);
 
-    /// What is set for one variable holds over what is set for all.
+    /// What is set for one variable overrides what is set for all.
     void postMessage(MessageType type, GridVariable category = allVariables, BaseDictionary* values = nullptr);
     /// The thread ends when it has served the messages before this one.
     void requestStop() { postMessage(Stop); }
@@ -69,8 +70,9 @@ private:
     void checkForUpdates();
     void refreshTileTableIfDue(BaseArray* requesters);
     void addWantedTiles(BaseDictionary* requester, std::vector<int64_t>& identifiers) const;
-    std::vector<uint16_t> timesWithin(BaseDictionary* window) const;
-    std::vector<uint8_t> levelsWithin(BaseDictionary* window, uint8_t variableIndex) const;
+    // Each once, however often the service lists it
+    std::set<uint16_t> timesWithin(BaseDictionary* window) const;
+    std::set<uint8_t> levelsWithin(BaseDictionary* window, uint8_t variableIndex) const;
     double serviceTime() const;
 
     const int32_t sourceId_;

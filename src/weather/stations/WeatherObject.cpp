@@ -73,9 +73,7 @@ private:
     WeatherToken* decode(std::string_view group) const {
         // A station with digits in its name isn't recognised, but none comes after the time.
         if (WeatherToken* station = hasStation_ || issued_ ? nullptr : decodeStationGroup(group)) return station;
-        for (const auto decoder :
-             {decodeTrendGroup, decodeTimeGroup, decodeWeatherGroup, decodeCloudGroup, decodeWindGroup,
-              decodeVisibilityGroup, decodeRunwayVisualRangeGroup, decodeTemperatureGroup, decodeQNHGroup})
+        for (const auto decoder : plainGroupDecoders)
             if (WeatherToken* token = decoder(group)) return token;
         if (!isForecast_) return nullptr;
         WeatherToken* validity = decodeValidityGroup(group, issued_);

@@ -26,7 +26,7 @@ public:
     // A text of fewer than four groups is kept, but not decoded. Groups that can't be decoded are logged and left out.
     void parseMetar(BaseString* text);
     void parseTAF(BaseString* text);
-    /// To the forecast if the latest text was a TAF, else to the current weather. False for null.
+    /// Adds it to the forecast if the latest text was a TAF, else to the current weather. False for null.
     bool addToken(WeatherToken* token);
 
     /// By the lowest ceiling and visibility that the observation names, those of its trend included. Unknown where it

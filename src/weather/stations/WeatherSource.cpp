@@ -207,7 +207,7 @@ BaseString* WeatherSource::makeQuery(BaseArray* stations) {
     const BaseDate today;
     BaseString* token = BaseMD5::md5HexOfString(
         formatted("%S%04d-%02d-%02d%S", orEmpty(prefix), today.getYear(), today.getMonth(), today.getDay(), list));
-    return formatted("%S/%S/find?stations=%S", URLHelper::sharedInstance()->getWeatherServicesURL(), token, list);
+    return formatted("%S%P/find?stations=%S", URLHelper::sharedInstance()->getWeatherServicesURL(), token, list);
 }
 
 BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "weather/stations/WeatherToken.h"
 
 // Each decodes one kind of group of a METAR or a TAF, and answers null for any other: a group that has slashes in place
@@ -31,3 +33,11 @@ WeatherToken* decodeTemperatureGroup(std::string_view group);
 WeatherToken* decodeExtremeTemperatureGroup(std::string_view group);
 /// "Q1018", "A2992"
 WeatherToken* decodeQNHGroup(std::string_view group);
+
+/// Those that need no more than the group, in the order in which they are asked. A new one is asked once it stands
+/// here.
+inline constexpr std::array plainGroupDecoders = {
+    decodeTrendGroup, decodeTimeGroup,       decodeWeatherGroup,           decodeCloudGroup,
+    decodeWindGroup,  decodeVisibilityGroup, decodeRunwayVisualRangeGroup, decodeTemperatureGroup,
+    decodeQNHGroup,
+};

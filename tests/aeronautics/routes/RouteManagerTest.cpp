@@ -1,4 +1,6 @@
 // Route files, the route in use, and the leg that is flown.
+#include <filesystem>
+#include <future>
 #include <random>
 
 #include "RouteTesting.h"
@@ -9,6 +11,7 @@
 #include "core/notifications/userMessages.h"
 #include "core/values/BaseFormatters.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/SteppedClock.h"
 #include "fixtures/eventually.h"
 #include "fixtures/killWhileWriting.h"
 
@@ -37,10 +40,32 @@ std::vector<std::string> idsIn(Heard* heard) {
     return ids;
 }
 
-void flyTo(BaseGeoPoint place, bool isSimulated = false) {
-    NotificationCenter::notify(notification::vehicleMoved,
-                               Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude, place.latitude,
-                                    vehicleKey::isSimulated, isSimulated));
+void flyTo(BaseGeoPoint place, bool isSimulated = false, double speed = NAN, double course = NAN) {
+    NotificationCenter::notify(
+        notification::vehicleMoved,
+        Dict(vehicleKey::longitude, place.longitude, vehicleKey::latitude, place.latitude, vehicleKey::groundSpeed,
+             speed, vehicleKey::course, course, vehicleKey::isSimulated, isSimulated));
+}
+
+struct Fix {
+    BaseGeoPoint position;
+    double speed, course;
+    int leg;  ///< that is flown
+};
+
+/// From the stand to the turning point, which is passed a kilometre beside it, and back to the stand, with a fix every
+/// 600 m.
+std::vector<Fix> thereAndBack(const BaseGeoPoint& stand, const BaseGeoPoint& turn) {
+    const BaseGeoPoint besideIt = moved(turn, 1000, initialCourse(turn, stand) + 90);
+    std::vector<Fix> flight{{stand, 0, 0, 1}};
+    for (const auto& [target, leg] : {std::pair(besideIt, 1), {stand, 2}})
+        for (BaseGeoPoint here = flight.back().position; ellipsoidDistance(here, target) > 600;) {
+            const double course = initialCourse(here, target);
+            here = moved(here, 600, course);
+            flight.push_back({here, 50, course, leg});
+        }
+    flight.push_back({stand, 0, 0, 2});
+    return flight;
 }
 
 }  // namespace
@@ -327,18 +352,67 @@ TEST_F(RouteInUse, ComesFromALinkUnlessThatLeadsTooFar) {
     EXPECT_THAT(idsIn(messages), testing::ElementsAre("kOverlongRouteDeleted"));
 }
 
-TEST_F(RouteInUse, MovesToItsNewNameOnlyOnceItIsSafeThere) {
+TEST_F(RouteInUse, MovesToItsNewName) {
     Route* route = use(store(threeLegs(), "Direct Route.rte"));
     manager()->setEditMode(true, false);
     manager()->renameCurrentRoute("Route"_S);
     EXPECT_EQ(files(), "Route.rte");
+    manager()->renameCurrentRoute(str(std::string(5000, '?')));
+    EXPECT_THAT(files(), testing::MatchesRegex("\\?{50,200}\\.rte")) << "as much as a folder takes";
     manager()->renameCurrentRoute("A/B"_S);
-    manager()->renameCurrentRoute(str(std::string(5000, 'x')));
     EXPECT_EQ(files(), "A-B.rte");
-    EXPECT_EQ(loadedRouteSetting(), "A-B.rte");
+    EXPECT_TRUE(runsUntil([] { return loadedRouteSetting() == "A-B.rte"; }));
     EXPECT_STREQ(route->getName()->utf8(), "A-B");
     route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
     EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("A-B.rte"))), "A B C D WP");
+}
+
+TEST_F(RouteInUse, NeverWaitsForTheDisk) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    DiskWriter::finish();
+    std::promise<void> disk;
+    bool wasInTime = false;
+    DiskWriter::write(
+        [&] { wasInTime = disk.get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready; });
+
+    auto* saves = make<Heard>(notification::routeSaved);
+    route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
+    for (const char* name : {"Zoo", "Alps"}) manager()->renameCurrentRoute(str(name));
+    EXPECT_EQ(identifiersOf(Route::routeWithFile(folder.file("Alps.rte"))), "A B C D WP");
+    EXPECT_EQ(Route::pathForName("Alps"_S)->view(), folder.path("Alps 1.rte"));
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(saves->all->count(), 0u);
+    EXPECT_EQ(loadedRouteSetting(), "Trip.rte") << "which is there";
+
+    disk.set_value();
+    EXPECT_TRUE(runsUntil([] { return loadedRouteSetting() == "Alps.rte"; }));
+    EXPECT_GE(saves->all->count(), 1u);
+    EXPECT_EQ(files(), "Alps.rte");
+    EXPECT_TRUE(wasInTime);
+}
+
+TEST_F(RouteInUse, IsSavedAsSoonAsTheDiskTakesIt) {
+    const std::filesystem::path there = folder.path(), away = folder.path() + " away";
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    DiskWriter::finish();
+    BaseEventLoop::sharedInstance()->drain();
+    auto* saves = make<Heard>(notification::routeSaved);
+    const auto editWithoutDisk = [&] {
+        std::filesystem::rename(there, away);
+        route->addWaypointDictionary(PlannedPoint{atSea(10'000 * route->getWaypointCount())}.dictionary());
+        EXPECT_FALSE(route->save());
+        EXPECT_NE(Route::pathForName("Trip"_S)->view(), route->filePath()->view()) << "nobody knows what is there";
+        BaseEventLoop::sharedInstance()->drain();
+        std::filesystem::rename(away, there);
+    };
+    editWithoutDisk();
+    EXPECT_EQ(saves->all->count(), 0u);
+    EXPECT_TRUE(runsUntil([&] { return saves->all->count() > 0; }));
+    EXPECT_EQ(textOfFile(route->filePath()), route->serializedBuffer()->view());
+
+    editWithoutDisk();
+    RouteManager::saveForTheNextStart();
+    EXPECT_EQ(textOfFile(route->filePath()), route->serializedBuffer()->view());
 }
 
 TEST_F(RouteInUse, IsFoundAgainUnderAnyName) {
@@ -403,7 +477,7 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     const struct {
         BaseGeoPoint position;
         int leg;
-    } flight[] = {{atSea(-500), 0},   {atSea(500, -400), 1}, {atSea(19'600), 1},      {atSea(23'000), 1},
+    } flight[] = {{atSea(-500), 0},   {atSea(500, -400), 1}, {atSea(19'600), 1},      {atSea(20'000, 900), 1},
                   {atSea(21'500), 2}, {atSea(39'500), 2},    {atSea(39'500, 1000), 3}};
     for (const auto& step : flight) {
         flyTo(step.position);
@@ -480,6 +554,63 @@ TEST_F(ActiveLeg, OfARoundTripLeadsHomeUntilThatIsReached) {
         flyTo(atSea(east));
         EXPECT_EQ(RouteManager::sharedCurrentRoute()->getSelectedLeg(), leg) << east;
     }
+}
+
+TEST_F(ActiveLeg, OfATripThereAndBackIsTheFlownOneWhateverHappensOnTheWay) {
+    enum Disturbance { None, Choice, Edit, LostPosition, Sleep, Restart, Simulation, LateStart, ReturnAppended };
+    std::mt19937 random(1);
+    const auto any = [&](std::size_t low, std::size_t high) { return low + random() % (high - low); };
+    SteppedClock clock;
+    const auto fly = [&](Disturbance disturbance) {
+        BaseAutoreleaseInstance pool;
+        const BaseGeoPoint home = atSea(0), turn = moved(home, double(any(12'000, 30'000)), double(any(0, 360)));
+        const PlannedPoint end{moved(home, 60, double(any(0, 360))), NAN, "HOME"_S};
+        const std::vector<Fix> flight = thereAndBack(end.location, turn);
+        std::size_t from = any(1, flight.size() - 2), to = any(from + 1, flight.size() - 1);
+        if (disturbance == LateStart) from = 0;
+        if (disturbance == ReturnAppended) from = to = any(flight.size() / 2 + 1, flight.size() - 1);
+        Route* planned = routeThrough({{home, NAN, "HOME"_S}, {turn, NAN, "TURN"_S}});
+        if (disturbance != ReturnAppended) planned->addWaypointDictionary(end.dictionary());
+        planned->setSelectedLeg(2, false);  // as yesterday's flight left it
+        use(store(planned, "Trip.rte"));
+
+        for (std::size_t i = 0; i < 2 * flight.size(); ++i) {  // it is flown twice
+            BaseAutoreleaseInstance untilTheNext;
+            const Fix& fix = flight[i % flight.size()];
+            const bool isDisturbed = disturbance > Choice && i >= from && i < to;
+            clock.advance(12);
+            if (disturbance == Edit && (i == from || i == to)) manager()->setEditMode(i == from, false);
+            if (disturbance == Restart && i == to) folder.endManager();
+            Route* route = manager()->getCurrentRoute();
+            if (disturbance == ReturnAppended && i == to) route->addWaypointDictionary(end.dictionary());
+            if (disturbance == Choice && i == 2)
+                for (const int leg : {2, 1}) route->setSelectedLeg(leg, true);
+            if (isDisturbed && disturbance == LostPosition) flyTo({});
+            if (isDisturbed && disturbance == Simulation) flyTo(flight[i * 5 % flight.size()].position, true, 50, 0);
+            if (isDisturbed) continue;
+            flyTo(fix.position, false, fix.speed, fix.course);
+            const bool isOnLeg = fix.speed > 0 && ellipsoidDistance(fix.position, turn) > 5000;
+            if (!isOnLeg) continue;
+            ASSERT_EQ(route->getSelectedLeg(), std::min(fix.leg, route->getLegCount()))
+                << i << " of " << flight.size() << ", disturbed from " << from << " to " << to;
+        }
+    };
+    for (const Disturbance disturbance :
+         {None, Choice, Edit, LostPosition, Sleep, Restart, Simulation, LateStart, ReturnAppended})
+        for (int trip = 0; trip < 4 && !HasFailure(); ++trip) {
+            SCOPED_TRACE(testing::Message() << "disturbance " << disturbance << ", trip " << trip);
+            fly(disturbance);
+        }
+}
+
+TEST_F(ActiveLeg, ChosenWithTheWaypointThatWasJustAppendedStays) {
+    Route* route = use(store(routeThrough({{atSea(0)}, {atSea(20'000)}}), "Trip.rte"));
+    flyTo(atSea(15'000), false, 50, 90);
+    route->addWaypointDictionary(PlannedPoint{atSea(0)}.dictionary());
+    EXPECT_EQ(route->getSelectedLeg(), 1);
+    route->setSelectedLeg(2, true);
+    flyTo(atSea(15'100), false, 50, 90);
+    EXPECT_EQ(route->getSelectedLeg(), 2) << "the pilot is about to turn back";
 }
 
 TEST_F(ActiveLeg, LeadsToTheSamePlaceWhenWaypointsBeforeItMerge) {

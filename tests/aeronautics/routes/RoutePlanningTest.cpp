@@ -220,7 +220,10 @@ TEST_F(RouteWaypoints, TheDepartureClearsTheTerrainOfTheFirstLegOnceThatIsKnown)
     route->recomputeGraph();
     EXPECT_EQ(route->getLegAtIndex(0)->getElevationVector(), withoutTerrain);
     const Island island;
-    EXPECT_TRUE(runsUntil([&] { return route->getLegAtIndex(0)->getElevationVector()->isFullyLoaded(); }));
+    EXPECT_TRUE(runsUntil([&] {
+        ElevationVector* profile = route->getLegAtIndex(0)->getElevationVector();
+        return profile != withoutTerrain && profile->isFullyLoaded();  // a busy sampler leaves the old one for a moment
+    }));
     route->recomputeGraph();
     EXPECT_EQ(route->getFirstWaypoint()->getPlannedAltitudeAfter(), 1000);
     route->getFirstWaypoint()->setPlannedAltitudeAfter(800);
@@ -245,32 +248,49 @@ TEST_F(RouteWaypoints, AMoveToHigherGroundLiftsBothLegsAndSurvivesASave) {
 TEST_F(RouteWaypoints, FollowThoseOfTheUserAndOutliveThem) {
     const TemporaryFolder userFolder;
     StoragePaths::setPathForKey(str(userFolder.path()), "vsk_sp_path_key_user_waypoints"_S);
-    sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
-    ASSERT_TRUE(WaypointsDatabase::shared()->search("STRIP"_S, 0)->count() == 0) << "which makes the file";
-    const Retained file = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
-    const auto moveStripTo = [&](BaseGeoPoint place) {
-        file->executeQuery(
-            "REPLACE INTO waypoints(id, waypoint_id, waypoint_type, waypoint_longitude, "
-            "waypoint_latitude, custom) VALUES (2000000001, 'STRIP', 1, ?, ?, 1)"_S,
-            place.longitude, place.latitude);
+    const auto start = [] {
+        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+        return WaypointsDatabase::shared();
     };
-    moveStripTo(atSea(20'000));
-    Route* route = routeThrough({{atSea(0)}, {atSea(20'000), NAN, "STRIP"_S}});
+    WaypointsDatabase* database = start();
+    const Retained file = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
+    const auto change = [&](BaseString* statement, double east) {
+        file->executeQuery(statement, atSea(east).longitude, atSea(east).latitude);
+        NotificationCenter::notify(notification::userWaypointsChanged);
+    };
+    change(
+        "INSERT INTO waypoints(waypoint_id, waypoint_type, custom, waypoint_longitude, waypoint_latitude) "
+        "VALUES ('STRIP', 1, 1, ?, ?)"_S,
+        20'000);
+    Route* route = routeThrough({{atSea(0)}});
+    route->addWaypointDictionary(database->search("STRIP"_S, 0)->objectAtIndex(0));
     route->setGlobalIAS(50);
-    NotificationCenter::notify(notification::userWaypointsChanged);
     manager()->setCurrentRoute(route, true);
+    Route* reopened = route->copy();
+    start();  // renumbers the row
 
     auto* changes = make<Heard>(notification::routeChanged);
-    moveStripTo(atSea(40'000));
-    NotificationCenter::notify(notification::userWaypointsChanged);
-    EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
+    change("UPDATE waypoints SET waypoint_longitude=?, waypoint_latitude=?"_S, 40'000);
     EXPECT_NEAR(route->getLastWaypoint()->getTime() - route->getFirstWaypoint()->getTime(), 800, 2);
     EXPECT_GE(changes->all->count(), 1u);
 
+    const auto expectHutAt = [&](double east) {
+        for (Route* each : {route, reopened}) {
+            EXPECT_NEAR(each->getTotalDistance(false), east, 1);
+            EXPECT_EQ(identifiersOf(each), "WP HUT");
+            EXPECT_EQ(each->getLastWaypoint()->getType(), Waypoint_Type::Airport);
+        }
+    };
+    BaseString* makeHut =
+        "REPLACE INTO waypoints(id, waypoint_id, waypoint_type, custom, waypoint_longitude, waypoint_latitude) "
+        "VALUES (2000000001, 'HUT', 1, 1, ?, ?)"_S;
+    change(makeHut, 40'000);
+    expectHutAt(40'000);
+    change("UPDATE waypoints SET waypoint_longitude=?, waypoint_latitude=?"_S, 30'000);
+    expectHutAt(30'000);
     file->executeQuery("DELETE FROM waypoints"_S);
-    for (int i = 0; i < 2; ++i) NotificationCenter::notify(notification::userWaypointsChanged);
-    EXPECT_EQ(route->getLastWaypoint()->getType(), Waypoint_Type::Airport);
-    EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
+    change(makeHut, 90'000);
+    expectHutAt(30'000);
 
     sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
     StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S);
@@ -429,16 +449,20 @@ TEST_F(RouteLegs, BothHalvesOfASplitLegKeepWhatTheUserTyped) {
     }
 }
 
-TEST_F(RouteLegs, AnAppendedOneTakesOnlyTheCorridorOfTheLastOne) {
+TEST_F(RouteLegs, AnAppendedOneTakesWhatWasPlannedForMoreThanTheLastOne) {
     Route* route = storedRoute("{}", Array(storedWaypoint("A"_S, atSea(0)),
                                            storedWaypoint("B"_S, atSea(10'000),
                                                           "{wp_leg_values: {leg_cor_width: 900, leg_man_gs: 40, "
                                                           "leg_man_msa: 700, leg_man_msa_valid: 1, leg_burned_fuel: 9, "
-                                                          "leg_man_eta: 60, leg_man_oat: 300}}")));
+                                                          "leg_man_eta: 60, leg_man_oat: 300, leg_man_alt: 1500, "
+                                                          "leg_man_tas: 55}}")));
     route->addWaypointDictionary(storedWaypoint("C"_S, atSea(20'000)));
     BaseDictionary* leg = route->getLegAtIndex(1)->saveToDictionary();
-    EXPECT_EQ(leg->intForKey("leg_cor_width"_S), 900);
-    for (BaseString* key : {"leg_man_gs"_S, "leg_man_msa"_S, "leg_burned_fuel"_S, "leg_man_eta"_S, "leg_man_oat"_S})
+    for (const auto& [key, value] :
+         {std::pair("leg_cor_width"_S, 900), {"leg_man_alt"_S, 1500}, {"leg_man_tas"_S, 55}, {"leg_man_oat"_S, 300}})
+        EXPECT_EQ(leg->intForKey(key), value) << key->utf8();
+    EXPECT_EQ(leg->doubleForKey("leg_ete"_S), leg->doubleForKey("leg_dist"_S) / 55);
+    for (BaseString* key : {"leg_man_gs"_S, "leg_man_msa"_S, "leg_burned_fuel"_S, "leg_man_eta"_S})
         EXPECT_FALSE(leg->containsKey(key)) << key->utf8();
 }
 

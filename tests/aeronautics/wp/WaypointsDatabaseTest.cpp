@@ -214,14 +214,25 @@ TEST(PlainWaypointFile, ThatWasBusyAtTheFirstQueryAnswersTheNext) {
     EXPECT_NE(loader->runways(airport), nullptr);
 }
 
-TEST(BuiltInWaypoints, AreFoundByIdentifierAndNameButNotByCountry) {
+TEST(BuiltInWaypoints, AreFoundByIdentifierNameAndCountry) {
     auto* loader = make<WaypointsLoaderVector>();
     ASSERT_TRUE(loader->open(StoragePaths::filePathFromResources("waypoints.vtdb"_S)));
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("heathrow"_S, "gll"_S)), "EGLL");
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("egl"_S, "london hea"_S)), "EGLL");
     EXPECT_EQ(identifiers(loader->searchIdentifierAndName("lszh"_S, nullptr)), "LSZH");
-    EXPECT_EQ(identifiers(loader->searchText("EGLL"_S, 0, "FR"_S, {})), "");
-    EXPECT_EQ(identifiers(loader->waypointsOfCountry("FR"_S, nullptr, {})), "");
+    const std::pair<BaseString*, BaseString*> homes[] = {
+        {"LSZH"_S, "CH"_S}, {"KJFK"_S, "US"_S}, {"1N7"_S, "US"_S}, {"LYPG"_S, "ME"_S}, {"LYBS"_S, "XK"_S}};
+    for (const auto& [identifier, country] : homes) {
+        WaypointRecords* found = loader->searchText(identifier, 0, country, {});
+        ASSERT_EQ(identifiers(found), identifier->view());
+        EXPECT_EQ(found->objectAtIndex(0)->stringForKey("waypoint_country"_S)->view(), country->view());
+        EXPECT_EQ(identifiers(loader->searchText(identifier, 0, "FR"_S, {})), "");
+    }
+    EXPECT_EQ(
+        identifiers(loader->searchText("geneva"_S, waypointSearch::Words | waypointSearch::InName, "CH"_S, {Airport})),
+        "LSGG");
+    EXPECT_EQ(identifiers(loader->waypointsOfCountry("MC"_S, nullptr, {})), "LNMC");
+    EXPECT_EQ(identifiers(loader->waypointsOfCountry("CH"_S, "ZH"_S, {})), "");
     EXPECT_NE(loader->bakeTimestamp(), nullptr);
 }
 
@@ -301,6 +312,21 @@ TEST(UserWaypointFile, IsNeverWiped) {
     EXPECT_STREQ(loader->customCategoryName(0)->utf8(), "Huts");
 }
 
+TEST(UserWaypointFile, KeepsItsRowNumbersWhileTheHostUsesThem) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    BaseString* path = str(folder.path("user.db"));
+    auto* loader = make<WaypointsLoaderUserDatabase>();
+    ASSERT_TRUE(loader->open(path));
+    SQLWrapper* host = SQLWrapper::open(path, SQLMode::Unshared);
+    host->executeQuery("INSERT INTO waypoints(waypoint_id, custom) VALUES ('HOME', 1)"_S);
+    for (const char* name : {"HUT", "CABIN"}) {
+        NotificationCenter::notify(notification::userWaypointsChanged);
+        host->executeQuery("UPDATE waypoints SET waypoint_id=? WHERE id=1"_S, str(name));
+        EXPECT_EQ(loader->searchText(str(name), 0, nullptr, {})->count(), 1u);
+    }
+}
+
 TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     const TemporaryFolder folder;
     BaseAutoreleaseInstance pool;
@@ -309,10 +335,12 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     plainFile(other, "INSERT INTO waypoints(waypoint_id, custom) VALUES ('NEW', 1)")->close();
     auto* loader = make<WaypointsLoaderUserDatabase>();
     ASSERT_TRUE(loader->open(path));
-    if (!BaseFile::movePath(other, path)) GTEST_SKIP() << "this system replaces no file that is open";
+    ASSERT_TRUE(BaseFile::movePath(other, path));
     NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 0u);
-    EXPECT_EQ(loader->searchText("NEW"_S, 0, nullptr, {})->count(), 1u);
+    WaypointRecords* found = loader->searchText("NEW"_S, 0, nullptr, {});
+    ASSERT_EQ(found->count(), 1u);
+    EXPECT_EQ(found->objectAtIndex(0)->longLongForKey("id"_S), 2000000001);
 }
 
 TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {

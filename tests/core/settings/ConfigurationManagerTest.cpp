@@ -7,10 +7,12 @@
 #include "core/io/BaseFile.h"
 #include "core/settings/BaseDeviceIdentifier.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/eventually.h"
 #include "fixtures/inParallel.h"
 #include "fixtures/killWhileWriting.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -117,6 +119,13 @@ TEST_F(ConfigurationManagerTest, StringsAreNoNumbers) {
     EXPECT_STREQ(settings->getStringValue("a"_S)->utf8(), "12");
     EXPECT_FALSE(settings->setDoubleValue("a"_S, std::numeric_limits<double>::quiet_NaN()));
     EXPECT_TRUE(settings->getStringValue("a"_S));
+
+    LoggedMessages log;
+    settings->setValue("notamsOnMap"_S, "yes"_S);
+    settings->setValue("pilotInCommand"_S, 7);
+    settings->setValue("pilotInCommand"_S, "Bob"_S);
+    EXPECT_THAT(log.messages(), testing::ElementsAre("The setting notamsOnMap has no effect: it must be a number",
+                                                     "The setting pilotInCommand has no effect: it must be a text"));
 }
 
 TEST_F(ConfigurationManagerTest, TheAdministratorMayForbidChanges) {
@@ -198,6 +207,66 @@ TEST_F(ConfigurationManagerTest, SettingsThatCannotBeReadAtTheStartComeLater) {
     EXPECT_TRUE(settings->saveChanges());
     EXPECT_TRUE(fileOf("user/map.json")->containsKey("server"_S));
     EXPECT_TRUE(fileOf("user/map.json")->containsKey("night"_S));
+}
+
+TEST_F(ConfigurationManagerTest, AFileThatIsLostWhileProgramsShareItCostsNoneOfThemWhatItKnows) {
+    const auto keyOf = [](int number) { return formatted("map.%d", number); };
+    constexpr int count = 50;
+    for (const bool isDeleted : {false, true}) {
+        auto one = open(), other = open();
+        for (int i = 0; i < count; ++i) one->setValue(keyOf(i), 1);
+        ASSERT_TRUE(one->saveChanges());
+        other->setValue("map.other"_S, 1);
+        ASSERT_TRUE(other->saveChanges());
+        one->setValue(keyOf(0), 2);
+        ASSERT_TRUE(one->saveChanges());
+
+        BaseString* file = str(folder.path("user/map.json"));
+        if (isDeleted)
+            BaseFile::deleteFile(file);
+        else
+            BaseFile::writeStringToFile(file, "{"_S);
+        auto later = open();
+        later->setValue("map.later"_S, 1);
+        EXPECT_TRUE(later->saveChanges());
+        other->setValue("map.other"_S, 3);
+        EXPECT_TRUE(other->saveChanges());
+        one->setValue("map.one"_S, 1);
+        EXPECT_TRUE(one->saveChanges());
+
+        for (const auto& settings : {one, open()}) {
+            EXPECT_EQ(settings->getIntValue(keyOf(0)), 2) << "the newest value, which the other hadn't seen";
+            for (int i = 1; i < count; ++i) EXPECT_EQ(settings->getIntValue(keyOf(i)), 1);
+            EXPECT_EQ(settings->getIntValue("map.other"_S), 3);
+            for (BaseString* key : {"map.later"_S, "map.one"_S}) EXPECT_EQ(settings->getIntValue(key), 1);
+        }
+        BaseFile::deleteFile(file);
+    }
+}
+
+TEST_F(ConfigurationManagerTest, OneFileThatCannotBeWrittenKeepsNoOtherWaiting) {
+    ASSERT_TRUE(BaseFile::createDirectoryAtPath(str(folder.path("user/map.json")), true)) << "which no file replaces";
+    auto settings = open();
+    settings->setValue("map.night"_S, true);
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 1; i <= 6; ++i) {
+        settings->setValue("camera.distance"_S, i);
+        ASSERT_TRUE(eventually([&] {
+            const BaseAutoreleaseInstance turn;
+            return fileOf("user/camera.json")->dictionaryForKey("distance"_S)->intForKey("value"_S) == i;
+        }));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+TEST_F(ConfigurationManagerTest, AProgramThatHangsWithTheLockKeepsAllSettingsWaitingOnlyOnce) {
+    auto settings = open();
+    const platform::FileLock ofAnotherProgram(folder.path("user/.lock"));
+    for (int i = 0; i < 6; ++i) settings->setValue(formatted("group%d.key", i), 1);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(settings->saveChanges());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+    EXPECT_TRUE(fileOf("user/group5.json")->containsKey("key"_S));
 }
 
 TEST_F(ConfigurationManagerTest, WhatAnObserverOwnsMayTurnToTheSettingsWhenItDies) {

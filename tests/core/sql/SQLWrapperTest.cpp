@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <barrier>
 #include <future>
 #include <thread>
 
@@ -12,6 +13,7 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/inParallel.h"
 #include "fixtures/killWhileWriting.h"
 
 namespace {
@@ -339,6 +341,37 @@ TEST(SQLFiles, CloseLetsGoOfTheFileWhileThePoolLivesOn) {
     int32_t sum = 0;
     EXPECT_TRUE(second->executeQuery("SELECT sum(a) FROM t"_S, &sum));
     EXPECT_EQ(sum, 2);
+}
+
+TEST(SQLFiles, ProgramsThatMakeOneAtTheSameMomentAllHaveIt) {
+    const TemporaryFolder folder;
+    // Each way to write the path has a connection of its own, as each program has.
+    constexpr const char* spellings[] = {"", "./", "././"};
+    constexpr int programs = std::size(spellings);
+    for (int round = 0; round < 40; ++round) {
+        const BaseAutoreleaseInstance pool;
+        const std::string name = std::to_string(round);
+        BaseString* path = str(folder.path(name));
+        if (round % 2 == 0)
+            BaseFile::fileAtPath(path, BaseFile::CreateEmpty);
+        else
+            SQLWrapper::openWithCreationQuery(path, SQLMode::ReadWrite, "CREATE TABLE ofAnEarlierVersion(x)"_S)
+                ->close();
+
+        std::barrier start(programs);
+        inParallel(programs, [&](int program) {
+            const BaseAutoreleaseInstance turn;
+            start.arrive_and_wait();
+            SQLWrapper* database = SQLWrapper::openWithCreationQuery(
+                str(folder.path(spellings[program] + name)), SQLMode::ReadWrite, "CREATE TABLE runs(program)"_S,
+                [](SQLWrapper* found) { return found->hasColumn("runs"_S, "program"_S); });
+            ASSERT_TRUE(database);
+            EXPECT_TRUE(database->executeQuery("INSERT INTO runs VALUES(?)"_S, program));
+        });
+        int32_t runs = 0;
+        EXPECT_TRUE(SQLWrapper::open(path, SQLMode::ReadOnly)->executeQuery("SELECT count(*) FROM runs"_S, &runs));
+        EXPECT_EQ(runs, programs);
+    }
 }
 
 TEST(SQLFiles, AKillDuringCreationLeavesAllTablesOrNone) {

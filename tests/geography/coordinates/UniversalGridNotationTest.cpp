@@ -25,11 +25,16 @@ TEST(UniversalGridNotation, WritesZonesAndWholeMetres) {
         BaseGeoPoint point;
         const char* text;
     } cases[] = {
-        {UTM, {2.2945, 48.8582}, "N31 448252 5411933"}, {UTMWithBands, {2.2945, 48.8582}, "31U 448252 5411933"},
-        {UTM, {5, 60}, "N31 611544 6653097"},           {UTMWithBands, {5, 60}, "32V 276980 6658157"},
-        {UTMWithBands, {10, 75}, "33X 355707 8329693"}, {UTM, {-71, -1e-9}, "S19 277405 9999999"},
-        {UTMWithBands, {3, 84}, "31X 500000 9328094"},  {UTM, {3, 84.0001}, "(none)"},
-        {UTMWithBands, {3, -80.0001}, "(none)"},        {UPS, {-45, 85}, "Y 1607232 1607232"},
+        {UTM, {2.2945, 48.8582}, "N 31 448252 5411933"},
+        {UTMWithBands, {2.2945, 48.8582}, "31U 448252 5411933"},
+        {UTM, {5, 60}, "N 31 611544 6653097"},
+        {UTMWithBands, {5, 60}, "32V 276980 6658157"},
+        {UTMWithBands, {10, 75}, "33X 355707 8329693"},
+        {UTM, {-71, -1e-9}, "S 19 277405 9999999"},
+        {UTMWithBands, {3, 84}, "31X 500000 9328094"},
+        {UTM, {3, 84.0001}, "(none)"},
+        {UTMWithBands, {3, -80.0001}, "(none)"},
+        {UPS, {-45, 85}, "Y 1607232 1607232"},
         {UPS, {0, -90}, "B 2000000 2000000"},
     };
     for (const auto& c : cases) EXPECT_STREQ(textOf(formatUniversalGrid(c.format, c.point, " "_S)), c.text);
@@ -37,7 +42,7 @@ TEST(UniversalGridNotation, WritesZonesAndWholeMetres) {
 
 TEST(UniversalGridNotation, ReadsZonesByHemisphereAndBand) {
     const GridPoint eiffelTower{448252, 5411933};
-    expectNear(parseUniversalGrid(UTM, "N31", eiffelTower), 2.2945, 48.8582, 1e-5);
+    expectNear(parseUniversalGrid(UTM, "N 31", eiffelTower), 2.2945, 48.8582, 1e-5);
     expectNear(parseUniversalGrid(UTMWithBands, "31U", eiffelTower), 2.2945, 48.8582, 1e-5);
     EXPECT_GT(parseUniversalGrid(UTMWithBands, "33S", {500000, 4000000}).position.latitude, 36);
     EXPECT_LT(parseUniversalGrid(UTMWithBands, "33S", {500000, 5000000}).position.latitude, -45);

@@ -3,9 +3,11 @@
 
 #include <csignal>
 
+#include "communication/BaseCurlHttpRequest.h"
 #include "core/io/BaseFile.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/TemporaryFolder.h"
+#include "server/HttpServer.h"
 
 namespace {
 
@@ -47,4 +49,16 @@ TEST(FullDisk, LosesNothingThatWasThereBefore) {
     EXPECT_TRUE(BaseFile::contentsAtPath(small)->hasPrefix("old"));
     EXPECT_EQ(BaseFile::fileSizeAtPath(large), 1'000'000);
     EXPECT_EQ(make<BaseFile>(str(folder.path()))->contentsOfDirectory(false)->count(), 5u) << "something is left over";
+}
+
+TEST(FullDisk, KeepsNothingOfADownloadThatHasNoRoom) {
+    const BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    const HttpServer server([](const HttpServer::Request&) -> HttpServer::Response {
+        return {.body = std::string(1'000'000, 'x'), .headers = "ETag: \"1\"\r\n"};
+    });
+    BaseString* chart = str(folder.path("chart"));
+    const FullDisk full(50'000);
+    EXPECT_FALSE(make<BaseCurlHttpRequest>()->downloadToFile(server.url("/chart"), chart));
+    EXPECT_EQ(make<BaseFile>(str(folder.path()))->contentsOfDirectory(true)->count(), 0u);
 }

@@ -54,10 +54,10 @@ TEST(HttpRequest, TrustsAServerWithAKnownCertificateForItsOwnName) {
     const TlsServer server(open.url()->utf8());
     auto* request = make<BaseCurlHttpRequest>();
     EXPECT_EQ(request->sendGetRequest(server.url("127.0.0.1")), nullptr) << "nobody vouches for it";
-    BaseCurlHttpRequest::setCertificates(str(server.certificate()));
+    HttpTransfer::setCertificates(str(server.certificate()));
     EXPECT_NE(request->sendGetRequest(server.url("127.0.0.1")), nullptr);
     EXPECT_EQ(request->sendGetRequest(server.url("localhost")), nullptr) << "the certificate is for another name";
     EXPECT_NE(request->sendGetRequest(server.url("127.0.0.1", "away")), nullptr);
     EXPECT_EQ(request->sendGetRequest(server.url("127.0.0.1", "away?token=1")), nullptr) << "a secret stays encrypted";
-    BaseCurlHttpRequest::setCertificates(nullptr);
+    HttpTransfer::setCertificates(nullptr);
 }

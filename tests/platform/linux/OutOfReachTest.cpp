@@ -4,6 +4,7 @@
 #include "core/formats/BaseDocument.h"
 #include "core/io/BaseFile.h"
 #include "core/io/isMissing.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 
 TEST(OutOfReach, IsNotTheSameAsMissing) {
@@ -15,6 +16,10 @@ TEST(OutOfReach, IsNotTheSameAsMissing) {
     EXPECT_TRUE(isMissing(str(folder.path("none"))));
     EXPECT_FALSE(isMissing(route));
     EXPECT_NE(BaseFile::uniquePath(away, "Route"_S, "rte"_S)->view(), route->view()) << "which may be taken";
+
+    LoggedMessages log;
+    EXPECT_EQ(BaseFile::contentsAtPath(route), nullptr);
+    EXPECT_EQ(log.count("symbolic links"), 1) << "the reason";
 
     const auto document = makeRetained<BaseDocument>();
     document->setFilePath(route);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <barrier>
+
+#include "core/threads/logExceptions.h"
 #include "fixtures/MapOfTheSampleWorld.h"
 #include "vectordata/contentSettings.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
@@ -54,4 +57,56 @@ TEST_F(MapWithoutMemory, IsWholeAgainOnceThereIsSome) {
     EXPECT_TRUE(comesToShow(whole));
     EXPECT_TRUE(doAllSourcesAnswer());
     EXPECT_TRUE(ConfigurationManager::sharedInstance()->saveChanges());
+}
+
+namespace {
+
+/// On a thread of its own, where so many requests for memory fail.
+template <class Work>
+void withoutMemory(uint32_t oneIn, Work work) {
+    std::barrier turn(2);
+    std::thread thread([&] {
+        turn.arrive_and_wait();
+        work();
+        turn.arrive_and_wait();
+    });
+    {
+        const RefusedMemory refused(oneIn);
+        turn.arrive_and_wait();
+        turn.arrive_and_wait();
+    }
+    thread.join();
+}
+
+}  // namespace
+
+TEST(WithoutMemory, ASubscriberCanDie) {
+    const BaseAutoreleaseInstance pool;
+    auto subscriber = makeRetained<BaseObject>(), neighbour = makeRetained<BaseObject>();
+    int heard = 0;
+    for (const auto& one : {subscriber, neighbour})
+        NotificationCenter::subscribe(one.get(), "news"_S, [&](NotificationMessage&) { ++heard; });
+    withoutMemory(1, [&] { subscriber = nullptr; });
+    NotificationCenter::notify("news"_S);
+    EXPECT_EQ(heard, 1);
+}
+
+TEST(WithoutMemory, SettingsOfAnotherProgramAreTakenInLater) {
+    const BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    const auto one = makeRetained<ConfigurationManager>(str(folder.path())),
+               other = makeRetained<ConfigurationManager>(str(folder.path()));
+    const auto keyOf = [](int number) { return formatted("map.%d", number); };
+    constexpr int count = 50;
+    for (int round = 1; round < 20; ++round) {
+        for (int i = 0; i < count; ++i) other->setValue(keyOf(i), round);
+        ASSERT_TRUE(other->saveChanges());
+        withoutMemory(100, [&] {
+            runLoggingExceptions("A change", [&] { one->setValue("map.own"_S, round); });
+            one->saveChanges();
+        });
+        one->setValue("map.own"_S, -round);
+        ASSERT_TRUE(one->saveChanges() && other->saveChanges());
+        for (int i = 0; i < count; ++i) ASSERT_EQ(one->getIntValue(keyOf(i)), round);
+    }
 }

@@ -64,7 +64,9 @@ TEST_F(DataMaker, MalformedAirspaceIsNamed) {
         {"", polygon(""), "lacks coordinates"},
         {"", polygon("[[8,47], [9,47], [9,48], [8,48]]"), "has a ring that is not closed"},
         {"", polygon("[[8,47], [47,98], [9,48], [8,47]]"), "has a position that is not on the Earth"},
-        {R"("type": "TMA")", triangle, R"(would never be drawn: its "type" must be its class, from A to G)"},
+        {R"("type": "TMA")", triangle,
+         R"(would never be drawn: its "type" must be one of A, B, C, D, E, F, G, Danger, Restricted, Prohibited, )"
+         "GliderProhibited, CTR, TMZ, TSA, TRA, MATZ, Recreational, Nature_Reserve, FIR, FlightInformationService"},
         {R"("type": "C")", polygon("[[8,47], [9,48], [9,47], [8,47.7], [8,47]]"),
          "would never be drawn: its outline crosses itself"},
         {R"("type": "C")",
@@ -139,9 +141,10 @@ TEST_F(DataMaker, MalformedLineIsNamed) {
     const struct {
         const char *line, *error;
     } cases[] = {
-        {"LSZH\tlarge\t47.5\t8.5x\t1417\tZurich", "\"8.5x\" is no number"},
-        {"LSZH\thuge\t47.5\t8.5\t1417\tZurich", "\"huge\" is unknown"},
-        {"LSZH\tlarge\t47.5\t8.5\t1417", "column 6 is missing"},
+        {"LSZH\tlarge\t47.5\t8.5x\t1417\tZurich\tCH", "\"8.5x\" is no number"},
+        {"LSZH\thuge\t47.5\t8.5\t1417\tZurich\tCH", "\"huge\" is unknown"},
+        {"LSZH\tlarge\t47.5\t8.5\t1417\tZurich", "column 7 is missing"},
+        {"LSZH\tlarge\t47.5\t8.5\t1417\tZurich\tch", "\"ch\" is no country code such as CH"},
         {"\t8202\t197\t\t1", "a runway comes before the first aerodrome"},
     };
     for (const auto& c : cases) {

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <set>
+
 #include "LoaderTest.h"
 #include "core/geometry/BasePolygonT.h"
 #include "fixtures/TilesInMemory.h"
@@ -120,6 +123,25 @@ TEST_F(FeatureConversion, PlacesPeaksAndLandmarksAreRankedForTheDeclutter) {
         EXPECT_EQ(point<VectorEnginePointData>(icon, c.className, c.fields)->declutterPriority, c.priority);
 }
 
+TEST_F(FeatureConversion, TheLargerAerodromeKeepsItsCodeAndAHeliportGivesWayToAGreatCity) {
+    auto* icon = style(R"({file = "a.png"})");
+    const auto rankOf = [&](BaseString* className, BaseDictionary* fields) {
+        return point<VectorEnginePointData>(icon, className, fields)->declutterPriority;
+    };
+    const auto aerodrome = [&](BaseString* type, int weight) {
+        return rankOf("Aero.Waypoint"_S, Dict("type"_S, type, "weight"_S, weight));
+    };
+    const int32_t large = aerodrome("Airport"_S, 2), medium = aerodrome("Airport"_S, 1),
+                  small = aerodrome("Airport"_S, 0), heliport = aerodrome("Helipad"_S, 0);
+    loader = make<GeoObjectsLoader>(make<TilesInMemory>());
+    const auto city = [&](int population) {
+        return rankOf("Geo.Locality"_S, Dict("type"_S, "city"_S, "population"_S, population));
+    };
+    const int32_t ranks[] = {large, medium, small, city(8'000'000), heliport, city(300'000)};
+    EXPECT_TRUE(std::ranges::is_sorted(ranks, std::greater())) << testing::PrintToString(ranks);
+    EXPECT_EQ(std::set(std::begin(ranks), std::end(ranks)).size(), std::size(ranks));
+}
+
 TEST_F(FeatureConversion, TheStyleChoosesTheKindOfLine) {
     BaseArray* lines = Array(line({{0, 0}, {0.5, 0}, {1, 0}}), line({{0.3, 0.3}, {0.3, 0.3}}), line({{0, 1}, {1, 1}}));
     const auto convert = [&](const char* table) {
@@ -154,8 +176,8 @@ TEST_F(FeatureConversion, AreasInsideTheTileShareAnElementAndEachThatReachesOutH
         Array(area(1, {{0.1, 0.1}, {0.2, 0.1}, {0.2, 0.2}}), area(2, {{0.9, 0.5}, {1.2, 0.4}, {1.2, 0.6}}),
               area(3, {{0.5, 0.5}, {0.6, 0.5}, {0.6, 0.6}}), area(4, {{-2, -1}, {3, -1}, {0.5, 4}}),
               area(5, {{0.8, 1.5}, {1.5, 0.8}, {1.5, 1.5}}), halfTheWorld);
-    auto* airspace =
-        style(R"({width = 2, misc = {typemask = 3}, filling = {color = 0x80112233}, label = {text = "TMZ"}})");
+    auto* airspace = style(
+        R"({width = 2, misc = {typemask = 3}, filling = {color = 0x80112233}, label = {text = "TMZ", color = 0x102030}})");
     const auto elements =
         elementsOf<VectorEngineStyledPolygonData>(loader->convertGeometryFeatures(areas, airspace, tile));
 
@@ -168,6 +190,7 @@ TEST_F(FeatureConversion, AreasInsideTheTileShareAnElementAndEachThatReachesOutH
     EXPECT_EQ(elements[0]->color, colorFromTransparencyARGB(0x80112233));
     EXPECT_EQ(elements[0]->typeMask, 3);
     EXPECT_EQ(elements[0]->outlineLabel->text->view(), "TMZ");
+    EXPECT_EQ(elements[0]->outlineLabel->backgroundColor, colorFromTransparencyARGB(0x102030));
     EXPECT_EQ(elements[0]->mergeGroup, elements[3]->mergeGroup);
 
     auto* neighbour = make<TileCubic>(tile->lod, tile->face, tile->x + 1, tile->y);

@@ -145,9 +145,10 @@ TEST_F(LabelsAndIcons, APickNamesTheIconsUnderThePointByTheOrderOfTheirGroups) {
     EXPECT_EQ(pickedAt(115, 85), (Ids{1, 2}));
     EXPECT_EQ(pickedAt(117, 100), Ids{2});
     EXPECT_EQ(pickedAt(100, 131), Ids{});
-    scene->setMinimumHitSize(64);
+    setRenderingThread();
+    VEScene::setMinimumHitSize(64);
     EXPECT_EQ(pickedAt(100, 131), (Ids{1, 2}));
-    scene->setMinimumHitSize(32);
+    VEScene::setMinimumHitSize(32);
     VERaycastResult* hit = scene->pick({100, 100})->objectAtIndex(0);
     EXPECT_EQ(hit->category, VEDataKind::kBuiltinWaypoint);
     EXPECT_EQ(hit->payload, "LSZH"_S);

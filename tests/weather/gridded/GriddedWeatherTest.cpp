@@ -360,6 +360,22 @@ TEST_F(GriddedWeather, TilesOfAnotherDescriptionAreReplaced) {
     EXPECT_THAT(stored(), ElementsAre(idOf(1, 0, 2)));
 }
 
+TEST_F(GriddedWeather, AListThatRepeatsItselfIsWalkedOnce) {
+    server.serve("/zorvet", [](const HttpServer::Request& request) -> HttpServer::Response {
+        if (request.path.ends_with("format=def&compr=1")) return {.body = std::string("[0,") + definitionText + "]"};
+        if (!request.path.ends_with("srcid=1")) return {.body = tilesFor(request.body)};
+        std::string times = "1931083200", levels = "0";
+        for (int i = 0; i < 50'000; ++i) {
+            times += ",1931083200";
+            levels += ",0";
+        }
+        return {.body = R"({"updated": 1931083200, "times": [)" + times + R"(], "complete": {"1": [)" + levels + "]}}"};
+    });
+    start();
+    askFor(Array(1));
+    EXPECT_THAT(stored(), ElementsAre(idOf(1)));
+}
+
 TEST_F(GriddedWeather, AFailingServiceIsAskedAgainAfterGrowingPauses) {
     server.setFault("/zorvet", SampleServer::Fault::WebPage);
     start();

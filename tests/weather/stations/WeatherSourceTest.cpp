@@ -144,6 +144,23 @@ TEST_F(StationWeather, ObservationsOutlastARestartForADay) {
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S), nullptr);
 }
 
+TEST_F(StationWeather, TheHostMaySaveWhileTheTimerDoes) {
+    report("LSZH", "CAVOK");
+    start();
+    source->loadWeatherDataForStations(Array("LSZH"));
+    const auto save = [this] {
+        for (int i = 0; i < 30; ++i) {
+            const BaseAutoreleaseInstance pool;
+            EXPECT_TRUE(source->save());
+        }
+    };
+    std::thread host(save);
+    save();
+    host.join();
+    start();
+    EXPECT_NE(source->getWeatherForStation("LSZH"_S), nullptr);
+}
+
 TEST_F(StationWeather, AnOldObservationIsNoFresherForBeingFetchedAgain) {
     start();
     report("LSZH", "CAVOK");

@@ -15,8 +15,8 @@ class VDAirspacesFilter;
 class LegacyAirspacesLoader final : public Object<"LegacyAirspacesLoader", VectorLoaderAbstract>,
                                     public VDPayloadGetter {
 public:
-    /// A tap reports the row's id. Files of one type have the same ids: their numbers, in the high bits, tell them
-    /// apart.
+    /// A tap reports the row's id, with the file's number in the high bits: two files of one type may use the same row
+    /// ids.
     LegacyAirspacesLoader(BaseString* path, Type type, uint16_t fileNumber = 0);
     ~LegacyAirspacesLoader() override;
 

@@ -11,10 +11,12 @@ class VDWaypointFilter;
 
 /// Draws the waypoints of a file with the plain tables "waypoints" and "runways": the user's own, or a group's. It
 /// finds those of a tile by the column "waypoint_morton"; a tap reports that value. Where the column is missing or old,
-/// the user's file gets a new one. A group's stays as it came, since its checksum tells whether it is the group's.
+/// the user's file gets a new one. A group's file is never changed: its checksum must stay that of the group's
+/// original.
 ///
 /// The background loader owns it. Whoever changes the file posts `notification::userWaypointsChanged`, from any thread:
-/// with "waypoint_latitude" and "waypoint_longitude" after setting the column of that row, or else without.
+/// with "waypoint_latitude" and "waypoint_longitude" if only one row has changed and its "waypoint_morton" is set
+/// already, else without data.
 class LegacyWaypointsLoader final : public Object<"LegacyWaypointsLoader", VectorLoaderAbstract> {
 public:
     LegacyWaypointsLoader(BaseString* path, Type type);

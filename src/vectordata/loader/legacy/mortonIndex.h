@@ -8,7 +8,7 @@ class SQLWrapper;
 /// Whether both are there and every row has a value. Only that of the first row is compared with its position.
 bool isMortonIndexCurrent(SQLWrapper* database);
 
-/// On a connection of its own. False, with the file as it was, when that can't be written.
+/// On a connection of its own. False, with nothing changed, when the file can't be written.
 bool rebuildMortonIndex(BaseString* path);
 
 /// For this connection alone: the file stays as it is.

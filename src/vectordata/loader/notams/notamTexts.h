@@ -30,7 +30,7 @@ BaseString* validityText(uint64_t start, uint64_t end, bool isEstimated);
 /// From metres into the unit that the user has chosen for altitudes.
 BaseString* altitudeText(double metres);
 
-// Names of values. One that this library doesn't know reads as the value 0 does.
+// Names of values. An unknown value gets the name of the value 0.
 
 enum NameVariant : uint32_t { LongName, ShortCode };
 BaseString* enumName(const char* declaration, int32_t value, NameVariant variant);

@@ -28,7 +28,7 @@ private:
     VectorEngineTextureData* makeTexture(const Layer& layer, TileCubic* tile, Style* rasterStyle) override;
     bool firstRowIsAtHighestV() const override { return true; }
 
-    // The tile becomes the one whose texture was used.
+    // These set `tile` to the one whose texture was used.
     ETC2TextureRecord textureForTile(const Layer& layer, TileCubic*& tile);
     ETC2TextureRecord joinChildren(const Layer& layer, TileCubic*& tile);
     ETC2TextureRecord ownTexture(const Layer& layer, TileCubic* tile);

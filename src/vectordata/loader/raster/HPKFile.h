@@ -10,7 +10,7 @@ class AllHPKFilesLoader::HPKFile final : public BaseObject {
 public:
     /// Null unless the file is a package with a binary index, an id and an area.
     static HPKFile* open(BaseString* path);
-    /// Has the levels made that the package lacks for views from far away, on another thread.
+    /// Starts composing, on another thread, the coarse levels that the package lacks for views from far away.
     void composeCoarseLevels() const;
 
     HPKFile(BaseString* path, BaseReadOnlyPackage* package);
@@ -20,7 +20,7 @@ public:
     /// mask for it: then no other package shows through.
     BaseImage* tileImage(TileOrbelk* tile, bool& isComplete) const;
 
-    /// Of the grid's levels, in which smaller is finer.
+    /// A level of `TileOrbelk`: smaller numbers are finer.
     int32_t finestLevel() const { return finestLevel_; }
 
     const Retained<BaseString> path, name, packageId;

@@ -35,7 +35,8 @@ protected:
     virtual VectorEngineTextureData* makeTexture(const Layer& layer, TileCubic* tile, Style* rasterStyle);
     virtual bool firstRowIsAtHighestV() const { return false; }
 
-    /// What `decode` makes of the tile's blob; nothing for a tile that is missing or empty, or that it throws at.
+    /// The result of `decode` for the tile's blob; an empty result for a tile that is missing or empty, or where
+    /// `decode` throws.
     template <class Decode>
     auto decodeTile(TileCubic* tile, Decode decode) -> decltype(decode(nullptr)) {
         BaseBuffer* blob = source->getTileData(tile);
@@ -46,7 +47,7 @@ protected:
         }
         return {};
     }
-    /// Those to join a picture from: none after the first that is out of range.
+    /// The children to join a picture from, up to the first that is out of range.
     static std::vector<TileCubic*> childrenInRange(const Layer& layer, TileCubic* tile);
     /// The same texels for the same pair of tiles have the same id.
     static int64_t textureIdOf(TileCubic* tile, TileCubic* usedTile, std::span<const uint8_t> texels);
@@ -54,7 +55,7 @@ protected:
 private:
     void takeMetadata(BaseDictionary* metadata) override;
 
-    // A new image, or null. The tile becomes the one whose picture was used.
+    // These return a new image, or null, and set `tile` to the one whose picture was used.
     BaseImage* imageForTile(const Layer& layer, TileCubic*& tile);
     BaseImage* joinChildren(const Layer& layer, TileCubic*& tile);
 

@@ -14,7 +14,9 @@ constexpr int32_t highestPriority = VectorEngineElementData::defaultDeclutterPri
 
 int32_t priorityOf(const Geo::Locality& place) {
     const bool isTown = place.type == Geo::LocalityType::town || place.population > 10'000;
-    const int64_t rank = place.type == Geo::LocalityType::city ? 100'000'000 : isTown ? 1'000'000 : 100'000;
+    const int64_t rank = place.type == Geo::LocalityType::city ? GeoObjectsLoader::cityPriority
+                         : isTown                              ? 1'000'000
+                                                               : 100'000;
     return static_cast<int32_t>(std::min<int64_t>(rank + place.population, highestPriority));
 }
 

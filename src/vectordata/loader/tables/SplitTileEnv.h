@@ -10,14 +10,15 @@ class SplitTileEnv {
 public:
     using Area = MultiPolygonsT<CubicGeoPointT<double>>;
 
-    /// Throws for data whose transform can't be turned round.
+    /// Throws for data whose transform can't be inverted.
     SplitTileEnv(TileCubic* requested, VectorTile::Tile* data);
 
     /// The borders belong to the tile.
     bool contains(const CubicGeoPointT<double>& point) const;
     /// Null when nothing is left.
     LinesInRect::Pieces* clipLines(const VectorTile::PolyLine* lines) const;
-    /// The rings of what is left, or null. Their order tells nothing: an odd number of rings surrounds the area.
+    /// The rings of what is left, or null. Fill them by the even-odd rule: their order doesn't tell outer rings from
+    /// holes.
     Area* clipArea(const VectorTile::PolyLine* rings) const;
 
 private:

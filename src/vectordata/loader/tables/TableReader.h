@@ -8,8 +8,8 @@
 
 /// Adds the features of one table of a vector-tile database to a tile. There is a kind for each "data_structure".
 ///
-/// Made from the table's metadata, which may throw a `BaseException`, and never changed: workers use it at once.
-/// What is damaged in the table is left out, with one line in the log for each tile.
+/// Made from the table's metadata, which may throw a `BaseException`, and never changed: several workers use it at the
+/// same time. What is damaged in the table is left out, with one line in the log for each tile.
 class TableReader {
 public:
     struct Table {
@@ -33,5 +33,5 @@ protected:
 
     const TileRangeCheck rangeCheck_;
     const CompressionCode compression_;
-    const Retained<BaseString> resultKey_;  ///< with which all its keys in the results begin
+    const Retained<BaseString> resultKey_;  ///< the prefix of all its keys in the results
 };

@@ -5,6 +5,7 @@
 #include "core/remote/RemoteClass.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/BaseFormatters.h"
+#include "vectordata/filters/SelectedFields.h"
 #include "vectordata/filters/VDAirspacesFilter.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/filters/VDWaypointFilter.h"
@@ -16,6 +17,7 @@
 #include "vectordataengine/messages/OSM.h"
 #include "vectordataengine/messages/VMap0.h"
 #include "vectordataengine/messages/VectorXyz.h"
+#include "vectorengine/data/VectorEngineElementData.h"
 
 /// The readers of all tables, and the one filter that they share. Never changes once the loader has published it.
 class TileReaders final : public Object<"TileReaders"> {
@@ -53,6 +55,18 @@ private:
 
     const VectorLoaderAbstract::Type type_;
 };
+
+namespace {
+
+int32_t priorityOf(const Aero::Waypoint& waypoint) {
+    constexpr int32_t greatCity = VectorDatabaseLoader::cityPriority + 1'000'000;
+    if (waypoint.type == Aero::WaypointType::Helipad) return greatCity;
+    constexpr uint32_t largest = 2;
+    return VectorEngineElementData::defaultDeclutterPriority -
+           static_cast<int32_t>(largest - std::min(waypoint.weight, largest));
+}
+
+}  // namespace
 
 VectorDatabaseLoader::VectorDatabaseLoader(VDDatabaseSourceAbstract* source, Type type, bool useTextures)
     : Object(type), source(source), readers_(make<TileReaders>(nullptr, type)) {
@@ -124,6 +138,13 @@ void VectorDatabaseLoader::setUseTextures(bool useTextures) {
 void VectorDatabaseLoader::beginLoadingPass() {
     VectorLoaderAbstract::beginLoadingPass();
     passUsesTextures_ = textureEnabled;
+}
+
+void VectorDatabaseLoader::pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature,
+                                               BaseString* className) {
+    if (className->view() != "Aero.Waypoint") return;
+    static const auto& fields = *new SelectedFields<Aero::Waypoint>(Array("type"_S, "weight"_S));
+    element->declutterPriority = priorityOf(*fields.decode(feature));
 }
 
 BaseDictionary* VectorDatabaseLoader::loadTile(TileAbstract* tile) {

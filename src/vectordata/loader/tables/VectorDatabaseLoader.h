@@ -43,14 +43,19 @@ public:
     }
     static TileRangeCheck makeTileRangeCheck(BaseDictionary* tableMetadata) { return TileRangeCheck(tableMetadata); }
 
+    /// How the label of a city without inhabitants ranks in the declutter; each one that it has counts on top.
+    static constexpr int32_t cityPriority = 100'000'000;
+
 protected:
     /// Calls `takeMetadata` now if the source has some, and on the given thread whenever it announces other metadata.
     bool openSourceAndFollowMetadata(NotificationThread where);
     /// Builds the readers. Never runs twice at once, but workers may be loading meanwhile. What it throws is logged.
     virtual void takeMetadata(BaseDictionary* metadata);
+    /// Of two aerodromes the larger keeps its code, and a heliport gives way to the name of a great city.
+    void pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className) override;
 
     const Retained<VDDatabaseSourceAbstract> source;
-    /// Follows the class name in the name of a tile section's styles. Set it in the constructor.
+    /// Appended to a tile section's class name to find its styles. Set it in the constructor.
     Retained<BaseString> styleKeySuffix = ""_S;
 
 private:

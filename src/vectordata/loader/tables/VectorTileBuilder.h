@@ -12,7 +12,8 @@
 /// Lives for one tile, on one worker.
 class VectorTileBuilder {
 public:
-    /// The keys of the results begin with the prefix. The class names are those of sections that give theirs by number.
+    /// The keys of the results begin with the prefix. `classNames` has the names of the classes that sections give by
+    /// number.
     VectorTileBuilder(const TileJob& job, BaseString* keyPrefix, BaseDictionary* classNames)
         : job_(job), keyPrefix_(keyPrefix), classNames_(classNames) {}
 

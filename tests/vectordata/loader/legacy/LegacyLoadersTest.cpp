@@ -227,7 +227,7 @@ TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
     for (const char* name : {"first", "new"})
         other.addZone(name, AirspaceType::C, PlainWaypointFile::boxAround(here, 0.1, 0.1));
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1));
-    if (!BaseFile::movePath(other.path, file.path)) GTEST_SKIP() << "this system replaces no file that is open";
+    ASSERT_TRUE(BaseFile::movePath(other.path, file.path));
     NotificationCenter::notify(notification::userAirspacesChanged);
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2));
     EXPECT_STREQ(orEmpty(payloadOf(2))->stringForKey("zone_name"_S, ""_S)->utf8(), "new");

@@ -1,0 +1,34 @@
+/* The example functions for hosts. All but receiveFix belong to the map's thread. */
+#ifndef MAP_FUNCTIONS_H
+#define MAP_FUNCTIONS_H
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* From mtInit to mtDestroy. Latitudes and longitudes are degrees, texts UTF-8. */
+
+void showPlace(double latitude, double longitude, double metresAboveGround);
+
+/* 0 if the file has no route. */
+int flyRoute(const char* gpxFile);
+
+/* Keeps the map of a circle on the disk; the name is how the user calls it. */
+void keepOffline(const char* name, double latitude, double longitude, double metresAround);
+/* 1: all of it is on the disk. 2: tiles are being fetched. 3: there is no network. 4: the disk is full. 0: unknown. */
+int offlineStatus(const char* name);
+
+void hearNotices(void (*show)(const char* text, const char* detail));
+/* `things` is a JSON array with what the map knows about each thing that was tapped. */
+void hearTaps(void (*tapped)(double latitude, double longitude, const char* things));
+
+/* Once, between mtCreate and mtInit. */
+void startReceiver(void);
+/* On any thread: in degrees, metres and metres a second, with the course over ground. */
+void receiveFix(double latitude, double longitude, double altitude, double speed, double course);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

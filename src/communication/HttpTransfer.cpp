@@ -1,0 +1,270 @@
+#include "communication/HttpTransfer.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "communication/DownloadedFile.h"
+#include "core/logging/log.h"
+#include "core/logging/withoutSecrets.h"
+#include "core/text/characters.h"
+#include "core/threads/BaseThread.h"
+#include "core/threads/logExceptions.h"
+#include "core/values/BaseNumber.h"
+#include "core/values/LockedObjectSlot.h"
+#include "platform/clock.h"
+#include "platform/tls.h"
+
+namespace {
+
+LockedObjectSlot<BaseString>& certificates() {
+    static auto& path = *new LockedObjectSlot<BaseString>();
+    return path;
+}
+
+struct EasyCleanup {
+    void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
+};
+struct ListCleanup {
+    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+};
+using HeaderList = std::unique_ptr<curl_slist, ListCleanup>;
+
+/// The handle of this thread, with which its transfers share their connections.
+CURL* threadHandle() {
+    static std::once_flag initialised;
+    std::call_once(initialised, [] {
+        platform::keepTlsUntilTheEnd();
+        curl_global_init(CURL_GLOBAL_DEFAULT);
+    });
+    thread_local const std::unique_ptr<CURL, EasyCleanup> handle(curl_easy_init());
+    return handle.get();
+}
+
+void appendLine(BaseString* line, HeaderList& list) {
+    curl_slist* longer = curl_slist_append(list.get(), line->utf8());
+    list.release();
+    list.reset(longer);
+}
+
+HeaderList headerList(BaseDictionary* headers) {
+    HeaderList list;
+    for (const auto& [name, value] : *headers) appendLine(formatted("%S: %S", name, value), list);
+    return list;
+}
+
+bool isSuccess(int32_t status) { return status >= 200 && status <= 299; }
+bool isOverload(int32_t status) { return status == 502 || status == 504; }
+
+/// The status is 0 without an answer.
+RequestError errorOf(CURLcode code, int32_t status) {
+    switch (code) {
+        case CURLE_OK:
+            return isSuccess(status) ? RequestErrorNone : RequestErrorHTTPStatus;
+        case CURLE_COULDNT_RESOLVE_PROXY:
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_SSL_CONNECT_ERROR:
+            return RequestErrorConnection;
+        case CURLE_OPERATION_TIMEDOUT:
+        case CURLE_GOT_NOTHING:
+        case CURLE_SEND_ERROR:
+        case CURLE_RECV_ERROR:
+            return status == 0 ? RequestErrorConnection : RequestErrorTransfer;
+        case CURLE_ABORTED_BY_CALLBACK:
+            return RequestErrorAborted;
+        case CURLE_RANGE_ERROR:
+            return isSuccess(status) ? RequestErrorRange : RequestErrorHTTPStatus;
+        default:
+            return RequestErrorTransfer;
+    }
+}
+
+int32_t statusOfAnswer(CURL* handle) {
+    long status = 0;
+    curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+    return static_cast<int32_t>(status);
+}
+
+/// The name of the edition that an answer belongs to: its entity tag, or else its date. Null if it has neither.
+BaseString* editionOfAnswer(CURL* handle) {
+    constexpr std::string_view markOfWeakTag = "W/";  // files with the same one may differ
+    for (const char* name : {"ETag", "Last-Modified"}) {
+        curl_header* header = nullptr;
+        if (curl_easy_header(handle, name, 0, CURLH_HEADER, -1, &header) != CURLHE_OK) continue;
+        if (!std::string_view(header->value).starts_with(markOfWeakTag)) return str(header->value);
+    }
+    return nullptr;
+}
+
+/// What the log must not show isn't sent in the clear either, wherever a server redirects it.
+const char* protocolsForRedirection(BaseString* url, BaseBuffer* body) {
+    const auto hasSecret = [](std::string_view text) { return withoutSecrets(text) != text; };
+    const bool isEncrypted = characters::areEqualIgnoringCase(url->view().substr(0, 6), "https:");
+    return isEncrypted && (hasSecret(url->view()) || (body && hasSecret(body->view()))) ? "https" : "http,https";
+}
+
+}  // namespace
+
+void HttpTransfer::setCertificates(BaseString* path) { certificates().set(path); }
+
+// One transfer
+
+/// Nothing may be thrown through the library that calls them.
+struct HttpTransfer::Callbacks {
+    HttpTransfer& transfer;
+    const Receiver& receive;
+    const int64_t offset;
+
+    static size_t write(char* bytes, size_t size, size_t count, void* context) {
+        const std::string_view part(bytes, size * count);
+        bool isTaken = false;
+        runLoggingExceptions("The response of a request",
+                             [&] { isTaken = static_cast<Callbacks*>(context)->receive(part); });
+        return isTaken ? part.size() : 0;
+    }
+
+    static int progress(void* context, curl_off_t total, curl_off_t now, curl_off_t, curl_off_t) {
+        const auto& [transfer, receive, offset] = *static_cast<Callbacks*>(context);
+        static std::atomic<uint32_t> reports = 0;  // of the whole process: one in ten is passed on
+        const BaseAutoreleaseInstance pool;
+        if (transfer.tellProgress && total > 0 && reports++ % 10 == 0)
+            runLoggingExceptions("The progress of a request",
+                                 [&] { transfer.tellProgress(now + offset, total + offset); });
+        return transfer.isAborted();
+    }
+};
+
+RequestError HttpTransfer::transfer(const Question& question, int64_t offset, BaseString* edition,
+                                    const Receiver& receive) {
+    BaseAutoreleaseInstance pool;
+    CURL* handle = threadHandle();
+    HeaderList lines = headerList(headers);
+    if (offset > 0 && edition) appendLine(formatted("If-Range: %S", edition), lines);
+    char errorText[CURL_ERROR_SIZE] = {};
+    Callbacks callbacks{*this, receive, offset};
+
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(handle, CURLOPT_QUICK_EXIT, 1L);  // without waiting for a name server that is silent
+    constexpr double longestTimeout = 1e6;             // seconds; more than the milliseconds of some systems can count
+    if (timeout > 0) {
+        const double seconds = std::clamp(timeout, 0.001, longestTimeout);
+        curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(seconds * 1000));
+    }
+    if (longestSilence > 0) {
+        curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);  // byte a second
+        curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, long{longestSilence});
+        curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, long{longestSilence});  // until then no speed is measured
+    }
+    if (lines) curl_easy_setopt(handle, CURLOPT_HTTPHEADER, lines.get());
+    // A range counts the bytes as they are sent, so what goes on where a file ends must not be packed.
+    if (offset == 0) curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
+    if (question.body) {
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, question.body->bytes());
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(question.body->length()));
+    }
+    curl_easy_setopt(handle, CURLOPT_URL, BaseString::getCString(question.url));
+    curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR,
+                     protocolsForRedirection(orEmpty(question.url), question.body));
+    curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, &Callbacks::progress);
+    curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &callbacks);
+    curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, &Callbacks::write);
+    curl_easy_setopt(handle, CURLOPT_WRITEDATA, &callbacks);
+    curl_easy_setopt(handle, CURLOPT_RESUME_FROM_LARGE, static_cast<curl_off_t>(offset));
+    curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, errorText);
+    if (BaseString* path = certificates().get()) curl_easy_setopt(handle, CURLOPT_CAINFO, path->utf8());
+    curl_easy_setopt(handle, CURLOPT_SSL_VERIFYPEER, 1L);
+    curl_easy_setopt(handle, CURLOPT_SSL_VERIFYHOST, 2L);
+    curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(handle, CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));
+    curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(handle, CURLOPT_SSL_OPTIONS, static_cast<long>(CURLSSLOPT_NO_REVOKE));
+
+    const double start = platform::monotonicSeconds();
+    const CURLcode code = curl_easy_perform(handle);
+    status_ = statusOfAnswer(handle);
+    curl_easy_reset(handle);
+
+    auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
+    logDebug("HTTP %s took % .1k for %q", question.body ? "POST" : "GET", duration, question.url);
+    if (*errorText) logWarning("Curl error (%d): %s", static_cast<int32_t>(code), errorText);
+    return errorOf(code, status_);
+}
+
+// Into memory
+
+RequestError HttpTransfer::ask(const Question& question, Retained<BaseMutableBuffer>& answer) {
+    // Unpacked, a few bytes can stand for gigabytes, and JSON takes thirty times its length as objects.
+    constexpr std::size_t largestAnswer = 64 << 20;
+    const auto receive = [&](std::string_view bytes) {
+        return answer->length() + bytes.size() <= largestAnswer && answer->writeIO(bytes.data(), bytes.size());
+    };
+    return repeatDuringOverload([&] {
+        answer = makeRetained<BaseMutableBuffer>();
+        return transfer(question, 0, nullptr, receive);
+    });
+}
+
+// Into a file
+
+RequestError HttpTransfer::download(const Question& question, BaseString* path, BaseString* checksum) {
+    return repeatDuringOverload([&] {
+        DownloadedFile file(path, checksum);
+        const RequestError error = complete(file, question);
+        if (error == RequestErrorNone || error == RequestErrorChecksum) file.forgetEdition();
+        if (error == RequestErrorChecksum) BaseFile::deleteFile(path);
+        return error;
+    });
+}
+
+RequestError HttpTransfer::complete(DownloadedFile& file, const Question& question) {
+    // The answer to a POST can't be gone on with.
+    const int64_t part = question.body ? 0 : file.usableLength();
+    RequestError error = transferInto(file, question, part);
+    if (part > 0) {
+        constexpr int32_t partOfFile = 206, rangeNotSatisfiable = 416;
+        const bool isPastEnd = error == RequestErrorHTTPStatus && status_ == rangeNotSatisfiable;
+        if (error != RequestErrorNone && error != RequestErrorRange && !isPastEnd) return error;
+        // Perhaps all of it was there already.
+        if (file.isWhole(error == RequestErrorNone && status_ == partOfFile)) return RequestErrorNone;
+        if (error == RequestErrorRange && status_ != partOfFile) file.guardPart();
+        error = transferInto(file, question, 0);
+    }
+    return error == RequestErrorNone && !file.isWhole(true) ? RequestErrorChecksum : error;
+}
+
+RequestError HttpTransfer::transferInto(DownloadedFile& file, const Question& question, int64_t offset) {
+    bool hasBegun = false;
+    const auto receive = [&](std::string_view bytes) {
+        // An error page is no part of the file, and leaves what is there as it is.
+        if (!isSuccess(statusOfAnswer(threadHandle()))) return true;
+        if (!hasBegun && isAborted()) return false;  // what was there may be deleted by now
+        if (!std::exchange(hasBegun, true)) file.beginAnswer(offset, editionOfAnswer(threadHandle()));
+        return file.take(bytes);
+    };
+    const RequestError error = transfer(question, offset, file.edition(), receive);
+    if (!hasBegun && isAborted()) return RequestErrorAborted;
+    if (!hasBegun && error != RequestErrorNone) return error;
+    if (!hasBegun) file.beginAnswer(offset, nullptr);  // an empty one
+    return file.endAnswer(error);
+}
+
+// Overload
+
+RequestError HttpTransfer::repeatDuringOverload(const std::function<RequestError()>& attempt) {
+    constexpr double longestWait = 1, slice = 0.05;  // seconds
+    RequestError error = attempt();
+    for (double wait = 0.2; isOverload(status_) && error != RequestErrorAborted && wait < longestWait; wait *= 2) {
+        const double end = platform::monotonicSeconds() + wait;
+        while (!isAborted() && platform::monotonicSeconds() < end) BaseThread::sleep(slice);
+        if (isAborted()) return RequestErrorAborted;
+        error = attempt();
+    }
+    return error;
+}

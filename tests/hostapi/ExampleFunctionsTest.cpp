@@ -1,0 +1,71 @@
+#include "functions/functions.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "aeronautics/routes/Route.h"
+#include "core/notifications/userMessages.h"
+#include "fixtures/MapOfTheSampleWorld.h"
+#include "fixtures/routes.h"
+#include "sensors/SensorsModeManager.h"
+#include "sensors/vehicle/Vehicle.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
+
+namespace {
+
+using ExampleFunctions = MapOfTheSampleWorld;
+using testing::HasSubstr;
+
+std::string heard;
+
+}  // namespace
+
+// A host's second hour, in the order of its page.
+TEST_F(ExampleFunctions, ShowAPlaceFlyARouteKeepAnAreaAndHearTheMap) {
+    const RoutesFolder routes;
+    WorldServer world(startTime);
+    startWith(world);
+
+    showPlace(47.46, 8.55, 20'000);
+    EXPECT_TRUE(framesUntil([] { return !camera()->isAnimating() && camera()->animDistance() == 20'000; }));
+    EXPECT_TRUE(camera()->animLocation().isEqual({8.55, 47.46}));
+
+    const std::string path = TemporaryFolder::home() / "example.gpx";
+    EXPECT_EQ(flyRoute(path.c_str()), 0);
+    std::ofstream(path) << R"(<gpx version="1.1"><rte><name>Home</name><rtept lat="47.46" lon="8.55"/>)"
+                        << R"(<rtept lat="46.91" lon="7.5"/></rte></gpx>)";
+    EXPECT_EQ(flyRoute(path.c_str()), 1);
+    EXPECT_STREQ(RouteManager::sharedCurrentRoute()->getName()->utf8(), "Home");
+    std::filesystem::remove(path);
+
+    keepOffline("Lake", 47.3, 8.5, 5000);
+    EXPECT_TRUE(framesUntil([] { return offlineStatus("Lake") == 1; }));
+    VDCacheAreasSettings::shared()->removeNeighborhood("Lake"_S);
+
+    hearNotices([](const char* text, const char* detail) { heard = std::string(text) + ": " + detail; });
+    postUserMessage("id"_S, "Full"_S, "The disk has no room"_S, 1);
+    EXPECT_TRUE(framesUntil([] { return heard == "Full: The disk has no room"; }));
+
+    hearTaps([](double latitude, double longitude, const char* things) {
+        heard = std::to_string(latitude) + " " + std::to_string(longitude) + " " + things;
+    });
+    settle();
+    click(middle);
+    EXPECT_THAT(heard, HasSubstr("LSZH"));
+}
+
+TEST(ExampleReceiver, TakesItsFixBackWhenItFallsSilent) {
+    setMainThread();
+    startReceiver();
+    const auto altitudeIs = [](auto condition) {
+        return eventually([=] { return condition(Vehicle::shared()->getAltitude()); });
+    };
+    for (const double altitude : {1500, 1600}) {
+        receiveFix(47, 8, altitude, 50, 270);
+        EXPECT_TRUE(altitudeIs([=](double now) { return now == altitude; }));
+        EXPECT_TRUE(altitudeIs([](double now) { return std::isnan(now); })) << "after three seconds of silence";
+    }
+    SensorsModeManager::sharedInstance()->setMode(SensorManagerMode::None);
+    sharedInstanceHolder<SensorsModeManager>().releaseInstance();
+}
