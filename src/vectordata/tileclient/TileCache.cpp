@@ -16,6 +16,7 @@
 
 namespace {
 
+/// Another one would delete every chart that users keep for offline use.
 constexpr int32_t version = 12;
 std::atomic<int64_t> totalSize = 0;
 /// Among the stored values of a connection: the serial number of the cache that may write.
