@@ -130,10 +130,18 @@ private:
     /// Where tiles are read.
     SQLWrapper* readable() const;
     template <class... A>
-    bool write(BaseString* sql, const A&... arguments);
+    bool write(BaseString* sql, const A&... arguments) {
+        SQLWrapper* database = database_;
+        const auto lock = database->scopedLock();
+        if (beginTransaction(database) && database->executeQuery(sql, arguments...)) return true;
+        recoverFromRollback(database);
+        return false;
+    }
     void takeOver(SQLWrapper* database);
     bool isReplaced(SQLWrapper* database) const;
     static int64_t nextSerialNumber();
+    /// Also where there is no checksum to tell by.
+    static bool fitsChecksum(BaseObject* data, BaseString* md5);
     bool beginTransaction(SQLWrapper* database);
     bool writeNewTiles();
     bool isWritten(uint32_t id);

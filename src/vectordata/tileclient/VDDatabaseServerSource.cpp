@@ -1,8 +1,6 @@
-// The source's life, the loop of its thread, and the tiles in its cache.
+// The source's life, and the loop of its thread.
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 
-#include "aeronautics/routes/routeNotifications.h"
-#include "aeronautics/vehicleKeys.h"
 #include "communication/BaseConnectivityManager.h"
 #include "communication/URLHelper.h"
 #include "core/formats/BaseMD5.h"
@@ -16,11 +14,9 @@
 #include "platform/clock.h"
 #include "vectordata/finders/AbstractTilesInViewFinder.h"
 #include "vectordata/finders/CubicTilesInViewFinder.h"
-#include "vectordata/sources/VDDatabaseSourceAbstract.h"
-#include "vectordata/tileclient/PairMember.h"
+#include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TaskLog.h"
 #include "vectordata/tileclient/TileCache.h"
-#include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileProtocol.h"
 
@@ -60,7 +56,7 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
       startTime_(platform::monotonicSeconds()),
       areas_({this, layer_, finder, *cache_, tasks_}, keptAreasOf(options)),
       fetchedAgain_(makeRetained<CompactNumberSet>()) {
-    member_ = std::make_unique<PairMember>(*this);
+    role_ = std::make_unique<SourceRole>(*this);
     useMetadata(nullptr);
     observeSettings();
     answerWithCachePath();
@@ -71,9 +67,9 @@ VDDatabaseServerSource::~VDDatabaseServerSource() = default;
 void VDDatabaseServerSource::setSourcePair(VDDatabaseServerSourcePair* pair) {
     pair_ = pair;
     if (pair->primary() == this)
-        member_ = std::make_unique<DisplayMember>(*this, pair);
+        role_ = std::make_unique<DisplayRole>(*this, pair);
     else
-        member_ = std::make_unique<MacroMember>(*this, pair);
+        role_ = std::make_unique<MacroRole>(*this, pair);
 }
 
 void VDDatabaseServerSource::observeSettings() {
@@ -131,7 +127,7 @@ bool VDDatabaseServerSource::init() {
     tasks_.newAreaContext("#TileList"_S);  // takes the number 0, whose tasks a replay passes over
     cache_->readTileList();
 
-    member_->join();
+    role_->join();
     subscribeToChanges();
     answerQueries();
     BaseTimer::startTimer(
@@ -264,51 +260,4 @@ TaskResult VDDatabaseServerSource::retryWhenInReach(Task& task) {
 TaskResult VDDatabaseServerSource::failTask(BaseString* reason) {
     logError("Tile source %S: %S", getPath(), reason);
     return kTaskFailed;
-}
-
-// Tiles in the cache
-
-BaseBuffer* VDDatabaseServerSource::getTileData(TileAbstract* tile) {
-    const auto [data, isDamaged] = cache_->checkedData(static_cast<int64_t>(tile->packedId()));
-    if (isDamaged) tileIsDamaged(tile);
-    auto* code = cast<BaseNumber>(data);
-    return code && code->intValue() == tileProtocol::kServerTileEmpty ? emptyTileDataOf(metadata_.get())
-                                                                      : cast<BaseBuffer>(data);
-}
-
-bool VDDatabaseServerSource::tryReading(const std::function<void()>& work) { return cache_->tryReading(work); }
-
-BaseString* VDDatabaseServerSource::getTileChecksum(TileAbstract* tile) {
-    const auto id = static_cast<int64_t>(tile->packedId());
-    const std::optional<TileCache::Row> row = cache_->row(id);
-    if (!row) return "-"_S;
-    return row->md5 ? row->md5 : BaseObject::toString(cache_->data(id));
-}
-
-bool VDDatabaseServerSource::storeTile(uint32_t id, BaseString* md5, BaseObject* data) {
-    BaseAutoreleaseInstance pool;
-    if (!cache_->store(id, md5, data)) return false;
-    scheduleCommit(id);
-    return true;
-}
-
-bool VDDatabaseServerSource::deleteTile(uint32_t id) {
-    BaseAutoreleaseInstance pool;
-    if (!cache_->remove(id)) return false;
-    scheduleCommit(id);
-    return true;
-}
-
-void VDDatabaseServerSource::scheduleCommit(uint32_t changedTile) {
-    // The new context cancels the commit that waits: a burst of changes ends in one.
-    tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#Commit"_S),
-               pace.commitDelay);
-    NotificationCenter::notify(notification::tileCacheChanged, Dict("id"_S, Array(TileCache::signedId(changedTile))),
-                               this);
-}
-
-void VDDatabaseServerSource::announceTiles(BaseArray* ids) {
-    for (WeakRefObject* listener : *listeners)
-        NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, ids, "source"_S, listener->getObject()),
-                                   this);
 }

@@ -36,10 +36,10 @@ class VDDatabaseServerSource final : public Object<"VDDatabaseServerSource", VDD
                                      public BaseThread {
 public:
     // What depends on whether the source belongs to a pair, and as which of the two.
-    class PairMember;
-    class PartnerOfAnother;
-    class DisplayMember;
-    class MacroMember;
+    class SourceRole;
+    class PairedRole;
+    class DisplayRole;
+    class MacroRole;
 
     /// Flags that add up. A source that is neither `Macro` nor `Display` serves all areas with single tiles.
     enum Option : uint32_t {
@@ -177,7 +177,7 @@ private:
     const std::unique_ptr<TileCache> cache_;
     const double startTime_;
     Weak<VDDatabaseServerSourcePair> pair_;
-    std::unique_ptr<PairMember> member_;
+    std::unique_ptr<SourceRole> role_;
     std::mutex opening_;
 
     // Read by any thread.

@@ -7,7 +7,7 @@
 #include "platform/clock.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/sources/tileFormats.h"
-#include "vectordata/tileclient/PairMember.h"
+#include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
@@ -59,7 +59,7 @@ TaskResult VDDatabaseServerSource::downloadMetadata(Task& task) {
 
     metadataContext_ = std::make_shared<TaskContext>();
     useMetadata(metadata);
-    member_->metadataArrived(requestTime, isNewEdition);
+    role_->metadataArrived(requestTime, isNewEdition);
     announceMetadata();  // first: the tiles of large areas take a while to find
     refreshAreas();
     return kTaskDone;
@@ -118,7 +118,7 @@ TaskResult VDDatabaseServerSource::getTilesInfo(Task& task) {
     task.arguments = Dict("tiles"_S, tiles, "area"_S, area);
     areas_.queueClosing(area, task.owner.lock());
     if (tiles->isEmpty()) return kTaskDone;
-    if (area && !member_->isInStep()) return retryLater(task);  // the partner's new metadata end the wait
+    if (area && !role_->isInStep()) return retryLater(task);  // the partner's new metadata end the wait
 
     ++batchHalves_;
     BaseBuffer* bytes = sendRequest(getPath(), batchQuestion(*tiles, metadata_.get(), cache_->tag()), task);
@@ -204,7 +204,7 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
 
 TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseObject* data) {
     const bool isList = id == TileCache::tileListId;
-    const bool isReady = isList || member_->prepareToStore(id, md5, data);
+    const bool isReady = isList || role_->prepareToStore(id, md5, data);
     if (!isReady || !storeTile(id, md5, data))
         return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
     if (isList)

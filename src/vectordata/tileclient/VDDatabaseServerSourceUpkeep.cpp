@@ -1,7 +1,7 @@
 // What a source does by the clock: saving, taking up what has failed, and keeping the caches within their limit.
 #include "communication/BaseConnectivityManager.h"
 #include "core/io/LowDiskSpaceMonitor.h"
-#include "vectordata/tileclient/PairMember.h"
+#include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TileCache.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordata/tileclient/tileProtocol.h"
@@ -33,13 +33,13 @@ void VDDatabaseServerSource::followOtherPrograms() {
 
 void VDDatabaseServerSource::refreshAreas() {
     areas_.refresh();
-    member_->dropFormerEdition();
+    role_->dropFormerEdition();
 }
 
-/// Of the former edition there may be nothing left to wait for.
+/// The former edition may have stayed for the sake of this area.
 TaskResult VDDatabaseServerSource::closeArea(Task& task) {
     const TaskResult result = areas_.close(task);
-    if (result == kTaskDone) member_->dropFormerEdition();
+    if (result == kTaskDone) role_->dropFormerEdition();
     return result;
 }
 
@@ -77,7 +77,7 @@ TaskResult VDDatabaseServerSource::deleteOutdatedCache(Task& task) {
     task.arguments = Dict("tiles"_S, tiles->copy(), "areas"_S, rest ? nullptr : rows);
 
     tiles->subtract(*areas_.registered.tiles());  // an area may have come to need them since they were found
-    if (!member_->deleteTiles(*tiles)) return failTask("outdated tiles cannot be deleted"_S);
+    if (!role_->deleteTiles(*tiles)) return failTask("outdated tiles cannot be deleted"_S);
 
     if (rest)
         tasks_.add(Job::kDeleteOutdatedCache, task.priority, Dict("tiles"_S, rest, "areas"_S, rows), task.owner);

@@ -1,4 +1,4 @@
-#include "vectordata/tileclient/PairMember.h"
+#include "vectordata/tileclient/SourceRole.h"
 
 #include <algorithm>
 
@@ -9,10 +9,10 @@
 #include "vectordata/tileclient/VDDatabaseServerSourcePair.h"
 #include "vectordata/tileclient/tileMessages.h"
 
-using PairMember = VDDatabaseServerSource::PairMember;
-using PartnerOfAnother = VDDatabaseServerSource::PartnerOfAnother;
-using DisplayMember = VDDatabaseServerSource::DisplayMember;
-using MacroMember = VDDatabaseServerSource::MacroMember;
+using SourceRole = VDDatabaseServerSource::SourceRole;
+using PairedRole = VDDatabaseServerSource::PairedRole;
+using DisplayRole = VDDatabaseServerSource::DisplayRole;
+using MacroRole = VDDatabaseServerSource::MacroRole;
 
 namespace {
 
@@ -34,27 +34,27 @@ BaseObject* countExchange(TileCache& cache) {
 
 }  // namespace
 
-bool PairMember::deleteTiles(const CompactNumberSet& tiles) {
+bool SourceRole::deleteTiles(const CompactNumberSet& tiles) {
     return std::ranges::all_of(tiles.numbers(), [this](uint32_t id) { return source_.deleteTile(id); });
 }
 
 // Both
 
-PartnerOfAnother::PartnerOfAnother(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair)
-    : PairMember(source),
+PairedRole::PairedRole(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair)
+    : SourceRole(source),
       processMacroTileName_(formatted("VDDatabaseServerSource::processMacroTile(%p, data)", pair)),
       deleteMacroTileName_(formatted("VDDatabaseServerSource::deleteMacroTile(%p)", pair)) {}
 
-void PartnerOfAnother::metadataArrived(double requestTime, bool isNewEdition) {
+void PairedRole::metadataArrived(double requestTime, bool isNewEdition) {
     metadataTime_ = requestTime;
     if (isNewEdition) editionTime_ = platform::monotonicSeconds();
     VDDatabaseServerSource* other = partner();
-    if (other) other->runOnThread([other] { memberOf(other).hearOfPartnersMetadata(); });
+    if (other) other->runOnThread([other] { roleOf(other).hearOfPartnersMetadata(); });
 }
 
-void PartnerOfAnother::hearOfPartnersMetadata() {
+void PairedRole::hearOfPartnersMetadata() {
     VDDatabaseServerSource* other = partner();
-    if (other && isBehind(memberOf(other)) && !hasSameEdition())
+    if (other && isBehind(roleOf(other)) && !hasSameEdition())
         source_.tasks_.add(Job::kDownloadMetadata, Priority::kUpdatingMetadata, nullptr, source_.metadataContext_);
     else
         partnerHasMetadata();
@@ -62,58 +62,57 @@ void PartnerOfAnother::hearOfPartnersMetadata() {
 
 /// The server may have other names for the editions of the two layers: then each source must have asked for its own
 /// since the other got its edition.
-bool PartnerOfAnother::hasSameEdition() const {
+bool PairedRole::hasSameEdition() const {
     using tileProtocol::editionOf;
     VDDatabaseServerSource* other = partner();
     return !other || objectsAreEqual(editionOf(source_.metadata_.get()), editionOf(other->metadata_.get())) ||
-           (!isBehind(memberOf(other)) && !memberOf(other).isBehind(*this));
+           (!isBehind(roleOf(other)) && !roleOf(other).isBehind(*this));
 }
 
 // The display source
 
-VDDatabaseServerSource* DisplayMember::partner() const {
+VDDatabaseServerSource* DisplayRole::partner() const {
     VDDatabaseServerSourcePair* pair = source_.pair_.get();
     return pair ? pair->secondary() : nullptr;
 }
 
-void DisplayMember::join() {
-    const auto on = [this](BaseString* name, void (DisplayMember::*handler)(NotificationMessage&)) {
+void DisplayRole::join() {
+    const auto on = [this](BaseString* name, void (DisplayRole::*handler)(NotificationMessage&)) {
         NotificationCenter::subscribeLambda(
             &source_, name, [=, this](NotificationMessage& message) { (this->*handler)(message); },
             NotifySubscriberThread);
     };
-    on(processMacroTileName_, &DisplayMember::processMacroTile);
-    on(deleteMacroTileName_, &DisplayMember::deleteMacroTile);
+    on(processMacroTileName_, &DisplayRole::processMacroTile);
+    on(deleteMacroTileName_, &DisplayRole::deleteMacroTile);
 }
 
-bool DisplayMember::cameWithMacroTile(uint32_t id) const {
+bool DisplayRole::cameWithMacroTile(uint32_t id) const {
     const std::optional<TileCache::Row> row = source_.cache_->row(id);
     return row && row->md5 && row->md5->hasPrefix(TileCache::macroMark);
 }
 
-bool DisplayMember::prepareToStore(uint32_t id, BaseString*& md5, BaseObject*&) {
+bool DisplayRole::prepareToStore(uint32_t id, BaseString*& md5, BaseObject*&) {
     if (cameWithMacroTile(id)) md5 = md5->stringByPrependingString(TileCache::macroMark);  // it still belongs to that
     return true;
 }
 
-bool DisplayMember::deleteTiles(const CompactNumberSet& tiles) {
+bool DisplayRole::deleteTiles(const CompactNumberSet& tiles) {
     const auto isKeptOrDeleted = [this](uint32_t id) { return cameWithMacroTile(id) || source_.deleteTile(id); };
     return std::ranges::all_of(tiles.numbers(), isKeptOrDeleted);
 }
 
-bool DisplayMember::distrust(uint32_t id) {
+bool DisplayRole::distrust(uint32_t id) {
     return cameWithMacroTile(id) && source_.fetchedAgain_->insert(id) &&
            source_.cache_->distrust(id, TileCache::macroMark);
 }
 
-void DisplayMember::tilesWereLost(const TileTest& isLost) {
+void DisplayRole::tilesWereLost(const TileTest& isLost) {
     if (VDDatabaseServerSource* macro = partner())
-        macro->runOnThread(
-            [macro, isLost] { static_cast<MacroMember&>(*macro->member_).distrustMacroTilesWith(isLost); });
+        macro->runOnThread([macro, isLost] { static_cast<MacroRole&>(*macro->role_).distrustMacroTilesWith(isLost); });
     source_.refreshAreas();
 }
 
-void DisplayMember::processMacroTile(NotificationMessage& message) {
+void DisplayRole::processMacroTile(NotificationMessage& message) {
     auto* bytes = message.data->objectForKey<BaseBuffer>("data"_S);
     VectorTile::MacroTile* macro = decodeMacroTile(bytes);
     if (!macro || !hasSameEdition()) return;  // older tiles would pass for those of the present edition
@@ -136,7 +135,7 @@ void DisplayMember::processMacroTile(NotificationMessage& message) {
     source_.announceTiles(ids->toNumberArray());
 }
 
-void DisplayMember::deleteMacroTile(NotificationMessage& message) {
+void DisplayRole::deleteMacroTile(NotificationMessage& message) {
     TileCache& cache = *source_.cache_;
     const CompactNumberSet* needed = source_.areas_.registered.tiles();
     bool isDone = true;
@@ -149,39 +148,39 @@ void DisplayMember::deleteMacroTile(NotificationMessage& message) {
 
 // The macro source
 
-MacroMember::MacroMember(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair)
-    : PartnerOfAnother(source, pair),
+MacroRole::MacroRole(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair)
+    : PairedRole(source, pair),
       handOver_(*source.cache_,
                 {.takeContents = [this](BaseBuffer* macroTile) { return ask(processMacroTileName_, macroTile); },
                  .dropTiles = [this](BaseBuffer* macroTile) { return ask(deleteMacroTileName_, macroTile); }}) {}
 
-VDDatabaseServerSource* MacroMember::partner() const {
+VDDatabaseServerSource* MacroRole::partner() const {
     VDDatabaseServerSourcePair* pair = source_.pair_.get();
     return pair ? pair->primary() : nullptr;
 }
 
-void MacroMember::join() {
+void MacroRole::join() {
     VDDatabaseServerSource* display = partner();
     if (display && display->openCache())
         source_.runOnThread([this] { compareWithPartner(); });  // before it looks at any area
 }
 
 /// The partner's file may have been lost, replaced by an older one, or left with holes by an earlier version.
-void MacroMember::compareWithPartner() {
+void MacroRole::compareWithPartner() {
     VDDatabaseServerSource* display = partner();
     const int64_t count = display ? exchangeCount(*display->cache_, 0) : 0;
     if (!display || exchangeCount(*source_.cache_, -1) == count) return;
-    const auto& member = static_cast<const DisplayMember&>(*display->member_);
-    if (distrustMacroTilesWith([&member](uint32_t tile) { return !member.cameWithMacroTile(tile); }))
+    const auto& role = static_cast<const DisplayRole&>(*display->role_);
+    if (distrustMacroTilesWith([&role](uint32_t tile) { return !role.cameWithMacroTile(tile); }))
         source_.cache_->store(exchangeCountId, nullptr, boxed(count));
 }
 
-void MacroMember::metadataArrived(double requestTime, bool isNewEdition) {
+void MacroRole::metadataArrived(double requestTime, bool isNewEdition) {
     requestTilesList();
-    PartnerOfAnother::metadataArrived(requestTime, isNewEdition);
+    PairedRole::metadataArrived(requestTime, isNewEdition);
 }
 
-void MacroMember::requestTilesList() {
+void MacroRole::requestTilesList() {
     source_.cache_->readTileList();  // that of another tag no longer holds
     auto* list = make<CompactNumberSet>(std::vector{TileCache::tileListId});
     source_.tasks_.add(Job::kGetTilesInfo, Priority::kInitialMetadataLoad, Dict("tiles"_S, list),
@@ -189,7 +188,7 @@ void MacroMember::requestTilesList() {
 }
 
 /// True once the partner has done it and saved the result. The partner never waits for this source.
-bool MacroMember::ask(BaseString* request, BaseBuffer* macroTile) {
+bool MacroRole::ask(BaseString* request, BaseBuffer* macroTile) {
     const auto isOver = std::make_shared<bool>(false);
     const auto wake = [source = Weak(&source_), isOver](uint32_t) {
         if (auto* self = source.get()) self->updateAndNotify([&] { *isOver = true; });
@@ -201,19 +200,19 @@ bool MacroMember::ask(BaseString* request, BaseBuffer* macroTile) {
     return count && source_.cache_->store(exchangeCountId, nullptr, count);
 }
 
-bool MacroMember::prepareToStore(uint32_t id, BaseString*&, BaseObject*& data) {
+bool MacroRole::prepareToStore(uint32_t id, BaseString*&, BaseObject*& data) {
     auto* macroTile = cast<BaseBuffer>(data);
     if (!handOver_.replace(id, macroTile)) return false;
     if (macroTile) data = macroTileWithoutContents(macroTile);
     return true;
 }
 
-bool MacroMember::deleteTiles(const CompactNumberSet& tiles) {
-    return handOver_.withdraw(tiles) && PairMember::deleteTiles(tiles);
+bool MacroRole::deleteTiles(const CompactNumberSet& tiles) {
+    return handOver_.withdraw(tiles) && SourceRole::deleteTiles(tiles);
 }
 
 /// The route may not be known yet, so tiles go only while what that needs can be fetched.
-void MacroMember::dropFormerEdition() {
+void MacroRole::dropFormerEdition() {
     const CompactNumberSet* existing = source_.cache_->existingTiles();
     const bool canFetch =
         source_.contact_.hasAnsweredLately() && BaseConnectivityManager::sharedManager()->isBroadbandAvailable();
@@ -222,15 +221,15 @@ void MacroMember::dropFormerEdition() {
     CompactNumberSet* former = areas.tiles();
     former->subtract(*existing);
     if (!former->isEmpty()) former->intersect(*source_.cache_->storedTiles());
-    if (handOver_.withdraw(*former) && handOver_.dropFormerTiles()) PairMember::deleteTiles(*former);
+    if (handOver_.withdraw(*former) && handOver_.dropFormerTiles()) SourceRole::deleteTiles(*former);
 }
 
-void MacroMember::tilesWereLost(const TileTest&) {
+void MacroRole::tilesWereLost(const TileTest&) {
     if (source_.cache_->tag()) requestTilesList();
     source_.refreshAreas();
 }
 
-bool MacroMember::distrustMacroTilesWith(const TileTest& isLost) {
+bool MacroRole::distrustMacroTilesWith(const TileTest& isLost) {
     const CompactNumberSet* incomplete = handOver_.holdersOf(isLost);
     source_.rebuildCacheIfDamaged();  // it takes no changes before
     const auto distrust = [this](uint32_t id) { return source_.cache_->distrust(id); };

@@ -8,10 +8,10 @@
 /// source without a partner, which has nothing to do.
 ///
 /// Belongs to the source's thread.
-class VDDatabaseServerSource::PairMember {
+class VDDatabaseServerSource::SourceRole {
 public:
-    explicit PairMember(VDDatabaseServerSource& source) : source_(source) {}
-    virtual ~PairMember() = default;
+    explicit SourceRole(VDDatabaseServerSource& source) : source_(source) {}
+    virtual ~SourceRole() = default;
 
     /// Once the cache is open, before the thread starts.
     virtual void join() {}
@@ -38,17 +38,15 @@ protected:
     VDDatabaseServerSource& source_;
 };
 
-/// Both members of a pair. Each must have the edition that the other has.
-class VDDatabaseServerSource::PartnerOfAnother : public PairMember {
+/// Of either source of a pair: each must have the edition that the other has.
+class VDDatabaseServerSource::PairedRole : public SourceRole {
 public:
-    PartnerOfAnother(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair);
+    PairedRole(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair);
 
     void metadataArrived(double requestTime, bool isNewEdition) override;
 
 protected:
-    static PartnerOfAnother& memberOf(VDDatabaseServerSource* partner) {
-        return static_cast<PartnerOfAnother&>(*partner->member_);
-    }
+    static PairedRole& roleOf(VDDatabaseServerSource* partner) { return static_cast<PairedRole&>(*partner->role_); }
     /// Null once the pair is gone.
     virtual VDDatabaseServerSource* partner() const = 0;
     /// The partner may be in step now.
@@ -59,7 +57,7 @@ protected:
     const Retained<BaseString> processMacroTileName_, deleteMacroTileName_;
 
 private:
-    bool isBehind(const PartnerOfAnother& other) const { return metadataTime_ < other.editionTime_; }
+    bool isBehind(const PairedRole& other) const { return metadataTime_ < other.editionTime_; }
     void hearOfPartnersMetadata();
 
     /// When the server was asked for the present metadata, and when they first told of their edition. What was stored
@@ -68,9 +66,9 @@ private:
 };
 
 /// Keeps what the partner's macro tiles hold, beside the tiles that it has fetched itself.
-class VDDatabaseServerSource::DisplayMember final : public PartnerOfAnother {
+class VDDatabaseServerSource::DisplayRole final : public PairedRole {
 public:
-    using PartnerOfAnother::PartnerOfAnother;
+    using PairedRole::PairedRole;
 
     void join() override;
     bool prepareToStore(uint32_t id, BaseString*& md5, BaseObject*& data) override;
@@ -87,9 +85,9 @@ private:
 };
 
 /// Fetches macro tiles, hands over what they hold, and keeps a record of each.
-class VDDatabaseServerSource::MacroMember final : public PartnerOfAnother {
+class VDDatabaseServerSource::MacroRole final : public PairedRole {
 public:
-    MacroMember(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair);
+    MacroRole(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair);
 
     void join() override;
     void metadataArrived(double requestTime, bool isNewEdition) override;
