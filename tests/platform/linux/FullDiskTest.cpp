@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <csignal>
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "core/io/BaseFile.h"
+#include "core/sql/SQLWrapper.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/TemporaryFolder.h"
 #include "server/HttpServer.h"
@@ -27,6 +29,19 @@ public:
 private:
     rlimit previousLimit_{};
     void (*previousHandler_)(int);
+};
+
+/// A file system of its own.
+struct SmallDisk {
+    SmallDisk() = default;
+    ~SmallDisk() {
+        if (isThere) umount2(folder.path().c_str(), MNT_DETACH);
+    }
+    SmallDisk(const SmallDisk&) = delete;
+    SmallDisk& operator=(const SmallDisk&) = delete;
+
+    const TemporaryFolder folder;
+    const bool isThere = mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=5m") == 0;
 };
 
 }  // namespace
@@ -61,4 +76,21 @@ TEST(FullDisk, KeepsNothingOfADownloadThatHasNoRoom) {
     const FullDisk full(50'000);
     EXPECT_FALSE(make<BaseCurlHttpRequest>()->downloadToFile(server.url("/chart"), chart));
     EXPECT_EQ(make<BaseFile>(str(folder.path()))->contentsOfDirectory(true)->count(), 0u);
+}
+
+TEST(FullDisk, HasRoomForANewDatabaseInPlaceOfTheOldOne) {
+    const BaseAutoreleaseInstance pool;
+    const SmallDisk disk;
+    if (!disk.isThere) GTEST_SKIP() << "only an administrator can make a file system";
+    const auto databaseOf2MB = [&](const char* name, int content) {
+        return SQLWrapper::open(str(disk.folder.path(name)), SQLMode::ReadWrite, [=](SQLWrapper* database) {
+            return database->executeQuery("CREATE TABLE data AS SELECT ? AS name, zeroblob(2000000) AS bytes"_S,
+                                          content);
+        });
+    };
+    SQLWrapper *old = databaseOf2MB("old", 1), *next = databaseOf2MB("next", 2);
+    ASSERT_TRUE(old && next);
+    EXPECT_TRUE(old->replaceContent(next));
+    int content = 0;
+    EXPECT_TRUE(old->executeQuery("SELECT name FROM data"_S, &content) && content == 2);
 }
