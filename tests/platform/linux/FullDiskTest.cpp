@@ -9,6 +9,8 @@
 #include "core/sql/SQLWrapper.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/WeatherServices.h"
+#include "fixtures/eventually.h"
 #include "server/HttpServer.h"
 
 namespace {
@@ -93,4 +95,15 @@ TEST(FullDisk, HasRoomForANewDatabaseInPlaceOfTheOldOne) {
     EXPECT_TRUE(old->replaceContent(next));
     int content = 0;
     EXPECT_TRUE(old->executeQuery("SELECT name FROM data"_S, &content) && content == 2);
+}
+
+TEST(FullDisk, HidesAdvisoriesOnlyUntilThereIsRoom) {
+    const BaseAutoreleaseInstance pool;
+    WeatherServices services;
+    services.announce(1, {8, 47});
+    std::optional<FullDisk> full(0);
+    const auto database = makeRetained<PrivateNotamsDatabase>(str(services.folder.path()));
+    full.reset();
+    services.fetchActivities(database);
+    EXPECT_TRUE(eventually([&] { return database->getNotamsInArea({7, 46, 9, 48})->count() == 1; }));
 }
