@@ -62,7 +62,7 @@ double topOf(BaseDictionary* row) {
 PrivateNotamsDatabase* PrivateNotamsDatabase::shared() { return sharedInstance<PrivateNotamsDatabase>(); }
 
 PrivateNotamsDatabase::PrivateNotamsDatabase(BaseString* folder)
-    : Object(setting::advisoriesOnMap), cache_(make<PrivateNotamsCache>(this)) {
+    : Object(setting::advisoriesOnMap), folder_(folder), cache_(make<PrivateNotamsCache>(this)) {
     setRadiusEnabled(true);
     open(folder);
 }
@@ -100,6 +100,11 @@ BaseString* PrivateNotamsDatabase::areaQuery() const {
 void PrivateNotamsDatabase::refreshIfDue() {
     constexpr BaseGeoPoint anywhere{0, 0};
     const std::lock_guard lock(refreshing_);
+    if (!database()) {
+        open(folder_);
+        registerPrivateNotams(cache_);
+        NotificationCenter::notifyOnMainThread(notification::advisoriesChanged, nullptr, cache_);
+    }
     cache_->updateForPosition(anywhere, INFINITY);
 }
 

@@ -15,7 +15,8 @@ public:
     explicit PrivateNotamsDatabase(BaseString* folder = nullptr);
     ~PrivateNotamsDatabase() override;
 
-    /// Has the list fetched, unless that was tried within the last two minutes. Doesn't wait.
+    /// Has the list fetched, unless that was tried within the last two minutes, and doesn't wait for it. Tries to open
+    /// a file again that could not be opened.
     void refreshIfDue();
     /// Replaces all rows by what the cache holds, in one step. The disk is spared where nothing has changed.
     void registerPrivateNotams(AreaCache* cache);
@@ -35,6 +36,7 @@ private:
     BaseString* creationScript() const override;
     BaseString* areaQuery() const override;
 
+    const Retained<BaseString> folder_;
     const Retained<AreaCache> cache_;
     std::mutex refreshing_;
     LockedObjectSlot<BaseArray> written_;  ///< the list that the file holds; null while that isn't known

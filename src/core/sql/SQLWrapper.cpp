@@ -180,6 +180,13 @@ void SQLWrapper::close() {
 bool SQLWrapper::replaceContent(SQLWrapper* source) {
     const Lock lock = scopedLock();
     int result = connection_ || openDB() ? copyPagesFrom(source) : SQLITE_CANTOPEN;
+    constexpr int64_t mostBytesInMemory = 100'000'000;
+    if (result == SQLITE_FULL && BaseFile::fileSizeAtPath(path_) <= mostBytesInMemory) {
+        // Perhaps there is room for the new content, but not for the journal of the old one as well.
+        sqlite3_exec(connection_, "PRAGMA journal_mode=MEMORY", nullptr, nullptr, nullptr);
+        result = copyPagesFrom(source);
+        sqlite3_exec(connection_, "PRAGMA journal_mode=DELETE", nullptr, nullptr, nullptr);
+    }
     if (result == SQLITE_NOTADB || result == SQLITE_CORRUPT) {  // not even the first page can be read, by anybody
         close();
         result = makeRetained<BaseFile>(path_)->setLength(0) && openDB() ? copyPagesFrom(source) : SQLITE_IOERR;

@@ -14,6 +14,7 @@
 #include "core/sql/SQLCursor.h"
 #include "core/sql/inTransaction.h"
 #include "core/text/numberText.h"
+#include "core/threads/BaseTimer.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseBuffer.h"
 #include "core/values/UnitText.h"
@@ -90,15 +91,32 @@ const RemoteClass<VDCacheAreasSettings> remote{
 VDCacheAreasSettings* VDCacheAreasSettings::shared() { return sharedInstance<VDCacheAreasSettings>(); }
 
 VDCacheAreasSettings::VDCacheAreasSettings()
-    : file_(openDatabase()),
-      table_(SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema)),
+    : table_(SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema)),
       areas_(make<BaseDictionary>()) {
-    readFile();
     for (BaseString* name : {notification::routeRenamed, notification::routeSaved})
         NotificationCenter::subscribe(this, name, &VDCacheAreasSettings::followRoute);
+    if (openFile()) return;
+    const auto tryAgain = [this] {
+        if (!openFile()) return;
+        BaseTimer::cancelTimer(this, 0);
+        announceChange(nullptr);
+    };
+    constexpr double pauseBetweenOpenings = 15;  // seconds
+    BaseTimer::startTimer(pauseBetweenOpenings, this, tryAgain);
 }
 
 VDCacheAreasSettings::~VDCacheAreasSettings() = default;
+
+/// Another program may hold the file for some seconds, and the areas in it must not count as given up for long.
+bool VDCacheAreasSettings::openFile() {
+    const Retained<SQLWrapper> opened = file_.get() ? nullptr : openDatabase();
+    const auto lock = table_->scopedLock();
+    if (opened && !file_.get()) {
+        file_.set(opened);
+        isAheadOfFile_ = !readFile();
+    }
+    return file_.get() != nullptr;
+}
 
 void VDCacheAreasSettings::addOrUpdateWaypointNeighborhood(BaseString* waypointName,
                                                            const CartesianGeoPointT<double>& location, double radius) {
@@ -133,7 +151,7 @@ void VDCacheAreasSettings::store(BaseString* name, BaseString* location, AreaTyp
 
 void VDCacheAreasSettings::change(BaseString* name, const Statement& statement) {
     BaseAutoreleaseInstance pool;
-    if (file_) {
+    if (openFile()) {
         const auto lock = table_->scopedLock();  // so that the file gets all changes in the same order
         BaseDictionary* before = getAllAreas();
         statement(table_);
@@ -148,7 +166,7 @@ void VDCacheAreasSettings::change(BaseString* name, const Statement& statement) 
 
 void VDCacheAreasSettings::write(BaseString* name, const Statement& statement) {
     bool isWritten = false;
-    runLoggingExceptions("Saving an area", [&] { isWritten = statement(file_); });
+    runLoggingExceptions("Saving an area", [&] { isWritten = statement(file_.get()); });
     {
         const auto lock = table_->scopedLock();
         isAheadOfFile_ |= !isWritten;
@@ -170,7 +188,7 @@ bool VDCacheAreasSettings::readFile() {
         int32_t type = 0;
         double radius = 0;
         BaseObject* timestamp = nullptr;
-        SQLCursor area(file_, "SELECT name,location,type,radius,timestamp FROM areas"_S, &name, &location, &type,
+        SQLCursor area(file_.get(), "SELECT name,location,type,radius,timestamp FROM areas"_S, &name, &location, &type,
                        &radius, &timestamp);
         for (; area.hasRow; ++area) table_->executeQuery(insertion, name, location, type, radius, timestamp);
         return area.isAtEnd;

@@ -45,6 +45,8 @@ private:
 
     /// An area is known by its timestamp.
     void store(BaseString* name, BaseString* location, AreaType type, double radius, BaseObject* timestamp);
+    /// False when it can't be opened.
+    bool openFile();
     /// Runs a statement that changes that area here and, if it did change anything, in the file.
     void change(BaseString* name, const Statement& statement);
     /// The latter, on the writer's thread.
@@ -55,8 +57,8 @@ private:
     void load();
     void followRoute(NotificationMessage& message);
 
-    const Retained<SQLWrapper> file_;   ///< null when it can't be opened
-    const Retained<SQLWrapper> table_;  ///< the same in memory; its lock is also for the next two
+    LockedObjectSlot<SQLWrapper> file_;  ///< null until it could be opened
+    const Retained<SQLWrapper> table_;   ///< the same in memory; its lock is also for the next two
     int32_t unwrittenChanges_ = 0;
     bool isAheadOfFile_ = false;  ///< the file has refused a change that is still here
     LockedObjectSlot<BaseDictionary> areas_;

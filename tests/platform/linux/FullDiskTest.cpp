@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <csignal>
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "core/io/BaseFile.h"
+#include "core/sql/SQLWrapper.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/WeatherServices.h"
+#include "fixtures/eventually.h"
 #include "server/HttpServer.h"
 
 namespace {
@@ -27,6 +31,19 @@ public:
 private:
     rlimit previousLimit_{};
     void (*previousHandler_)(int);
+};
+
+/// A file system of its own.
+struct SmallDisk {
+    SmallDisk() = default;
+    ~SmallDisk() {
+        if (isThere) umount2(folder.path().c_str(), MNT_DETACH);
+    }
+    SmallDisk(const SmallDisk&) = delete;
+    SmallDisk& operator=(const SmallDisk&) = delete;
+
+    const TemporaryFolder folder;
+    const bool isThere = mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=5m") == 0;
 };
 
 }  // namespace
@@ -61,4 +78,32 @@ TEST(FullDisk, KeepsNothingOfADownloadThatHasNoRoom) {
     const FullDisk full(50'000);
     EXPECT_FALSE(make<BaseCurlHttpRequest>()->downloadToFile(server.url("/chart"), chart));
     EXPECT_EQ(make<BaseFile>(str(folder.path()))->contentsOfDirectory(true)->count(), 0u);
+}
+
+TEST(FullDisk, HasRoomForANewDatabaseInPlaceOfTheOldOne) {
+    const BaseAutoreleaseInstance pool;
+    const SmallDisk disk;
+    if (!disk.isThere) GTEST_SKIP() << "only an administrator can make a file system";
+    const auto databaseOf2MB = [&](const char* name, int content) {
+        return SQLWrapper::open(str(disk.folder.path(name)), SQLMode::ReadWrite, [=](SQLWrapper* database) {
+            return database->executeQuery("CREATE TABLE data AS SELECT ? AS name, zeroblob(2000000) AS bytes"_S,
+                                          content);
+        });
+    };
+    SQLWrapper *old = databaseOf2MB("old", 1), *next = databaseOf2MB("next", 2);
+    ASSERT_TRUE(old && next);
+    EXPECT_TRUE(old->replaceContent(next));
+    int content = 0;
+    EXPECT_TRUE(old->executeQuery("SELECT name FROM data"_S, &content) && content == 2);
+}
+
+TEST(FullDisk, HidesAdvisoriesOnlyUntilThereIsRoom) {
+    const BaseAutoreleaseInstance pool;
+    WeatherServices services;
+    services.announce(1, {8, 47});
+    std::optional<FullDisk> full(0);
+    const auto database = makeRetained<PrivateNotamsDatabase>(str(services.folder.path()));
+    full.reset();
+    services.fetchActivities(database);
+    EXPECT_TRUE(eventually([&] { return database->getNotamsInArea({7, 46, 9, 48})->count() == 1; }));
 }

@@ -690,3 +690,20 @@ TEST_F(UserAreas, AreKeptAsideWhenTheirFileIsDamaged) {
     }
     StoragePaths::setPathForKey(folderBefore, key);
 }
+
+TEST_F(UserAreas, AreKeptOnceTheirFileCanBeOpened) {
+    constexpr BaseString* key = "sp_path_key_documents"_S;
+    VDCacheAreasSettings::shared();  // stays where it is
+    BaseString* folderBefore = StoragePaths::getPathForKey(key);
+    const TemporaryFolder documents;
+    StoragePaths::setPathForKey(str(documents.path()), key);
+    const std::string obstacle = documents.path("user_cached_areas.db");
+    std::filesystem::create_directory(obstacle);
+    auto* areas = make<VDCacheAreasSettings>();
+    std::filesystem::remove(obstacle);
+    areas->addOrUpdateWaypointNeighborhood("home"_S, zurich.toCartesian(), 1000);
+    DiskWriter::finish();
+    EXPECT_EQ(areas->getAllAreas()->count(), 1u);
+    EXPECT_EQ(make<VDCacheAreasSettings>()->getAllAreas()->count(), 1u);
+    StoragePaths::setPathForKey(folderBefore, key);
+}
