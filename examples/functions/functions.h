@@ -15,7 +15,8 @@ int flyRoute(const char* gpxFile);
 
 /* Keeps the map of a circle on the disk; the name is how the user calls it. */
 void keepOffline(const char* name, double latitude, double longitude, double metresAround);
-/* 1: all of it is on the disk. 2: tiles are being fetched. 3: there is no network. 4: the disk is full. 0: unknown. */
+/* 1: all of it is on the disk. Otherwise tiles are missing, and 2: are fetched as soon as the server answers; 3: there
+ * is no network; 4: the disk is full. 0: no such area. */
 int offlineStatus(const char* name);
 
 void hearNotices(void (*show)(const char* text, const char* detail));

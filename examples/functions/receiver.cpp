@@ -1,4 +1,5 @@
 #include <chrono>
+#include <cmath>
 
 #include "aeronautics/vehicleKeys.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -44,10 +45,10 @@ private:
 
     /// The map takes what a connected adapter wrote for true until it writes something else, such as nothing.
     void forgetOldFix() {
-        std::unique_lock lock(dataMutex);
-        const bool isOld = Clock::now() - lastHeard_ > std::chrono::seconds(3);
-        lock.unlock();
-        if (isOld) hear({});
+        const std::lock_guard lock(dataMutex);
+        if (std::isnan(fix_.latitude) || Clock::now() - lastHeard_ < std::chrono::seconds(3)) return;
+        fix_ = {};
+        setPending(SensorGroup::Location);
     }
 
     void writeGroup(SensorGroup, Vehicle* vehicle) override {

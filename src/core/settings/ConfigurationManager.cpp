@@ -132,7 +132,8 @@ static void warnOfWrongKind(BaseString* keyPath, BaseObject* value) {
     BaseObject* standard = defaultSettings()->objectForKey(keyPath);
     const bool isNumber = castToBaseNumber(value), shouldBeNumber = castToBaseNumber(standard);
     if (standard && value && isNumber != shouldBeNumber)
-        logWarning("The setting %S has no effect: it must be a %s", keyPath, shouldBeNumber ? "number" : "text");
+        logWarning("The setting %S %s", keyPath,
+                   shouldBeNumber ? "counts as 0: it must be a number" : "counts as missing: it must be a text");
 }
 
 bool ConfigurationManager::storeValue(BaseString* keyPath, BaseObject* value) {

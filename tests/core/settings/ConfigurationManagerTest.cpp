@@ -124,8 +124,9 @@ TEST_F(ConfigurationManagerTest, StringsAreNoNumbers) {
     settings->setValue("notamsOnMap"_S, "yes"_S);
     settings->setValue("pilotInCommand"_S, 7);
     settings->setValue("pilotInCommand"_S, "Bob"_S);
-    EXPECT_THAT(log.messages(), testing::ElementsAre("The setting notamsOnMap has no effect: it must be a number",
-                                                     "The setting pilotInCommand has no effect: it must be a text"));
+    EXPECT_THAT(log.messages(),
+                testing::ElementsAre("The setting notamsOnMap counts as 0: it must be a number",
+                                     "The setting pilotInCommand counts as missing: it must be a text"));
 }
 
 TEST_F(ConfigurationManagerTest, TheAdministratorMayForbidChanges) {
