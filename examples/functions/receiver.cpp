@@ -1,5 +1,6 @@
 #include <chrono>
 #include <cmath>
+#include <optional>
 
 #include "aeronautics/vehicleKeys.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -46,7 +47,8 @@ private:
     /// The map takes what a connected adapter wrote for true until it writes something else, such as nothing.
     void forgetOldFix() {
         const std::lock_guard lock(dataMutex);
-        if (std::isnan(fix_.latitude) || Clock::now() - lastHeard_ < std::chrono::seconds(3)) return;
+        if (!lastHeard_ || Clock::now() - *lastHeard_ < std::chrono::seconds(3)) return;
+        lastHeard_.reset();
         fix_ = {};
         setPending(SensorGroup::Location);
     }
@@ -63,7 +65,7 @@ private:
     }
 
     Fix fix_;
-    Clock::time_point lastHeard_;
+    std::optional<Clock::time_point> lastHeard_;
 };
 
 MyReceiver* receiver = nullptr;  // the manager keeps it

@@ -61,9 +61,9 @@ TEST(ExampleReceiver, TakesItsFixBackWhenItFallsSilent) {
     const auto altitudeIs = [](auto condition) {
         return eventually([=] { return condition(Vehicle::shared()->getAltitude()); });
     };
-    for (const double altitude : {1500, 1600}) {
-        receiveFix(47, 8, altitude, 50, 270);
-        EXPECT_TRUE(altitudeIs([=](double now) { return now == altitude; }));
+    for (const auto& [latitude, altitude] : {std::pair(47.0, 1500.0), {47, 1600}, {NAN, 1700}}) {
+        receiveFix(latitude, 8, altitude, 50, 270);
+        EXPECT_TRUE(altitudeIs([expected = altitude](double now) { return now == expected; }));
         EXPECT_TRUE(altitudeIs([](double now) { return std::isnan(now); })) << "after three seconds of silence";
     }
     SensorsModeManager::sharedInstance()->setMode(SensorManagerMode::None);
