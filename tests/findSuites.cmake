@@ -11,6 +11,6 @@ get_filename_component(folder ${program} DIRECTORY)
 foreach(suite ${suites})
     string(REGEX REPLACE "[\n.]" "" suite ${suite})
     add_test(${suite} ${emulator} ${program} --gtest_brief=1 --gtest_filter=${suite}.*)
-    set_tests_properties(${suite} PROPERTIES TIMEOUT 600 SKIP_REGULAR_EXPRESSION "PASSED  . 0 tests"
+    set_tests_properties(${suite} PROPERTIES TIMEOUT 600 SKIP_RETURN_CODE 77
                          ENVIRONMENT "XDG_DATA_HOME=${folder}/data/${suite};LD_LIBRARY_PATH=${folder}")
 endforeach()

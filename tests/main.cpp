@@ -42,6 +42,9 @@ private:
         TemporaryFolder::home() / ("vendramix-" + std::to_string(std::random_device{}()) + ".data");
 };
 
+/// What ctest takes for a suite that was skipped.
+constexpr int allSkipped = 77;
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -51,5 +54,7 @@ int main(int argc, char** argv) {
     const int result = RUN_ALL_TESTS();
     // Threads of the last tests may be ending, and the search for leaks stumbles over one that vanishes meanwhile.
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    return result;
+    const auto& outcome = *testing::UnitTest::GetInstance();
+    const bool isSkipped = result == 0 && outcome.skipped_test_count() > 0 && outcome.successful_test_count() == 0;
+    return isSkipped ? allSkipped : result;
 }

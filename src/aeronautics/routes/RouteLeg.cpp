@@ -206,7 +206,8 @@ ElevationVector* RouteLeg::getElevationVector() {
     BaseString* terrain = nullptr;
     const bool isTerrainKnown = sampler->read([&] { terrain = sampler->configurationId(way.identifier()); });
     const std::lock_guard lock(profileMutex_);
-    const bool isTerrainNew = isTerrainKnown && terrainOfProfile_ && !terrainOfProfile_->isEqual(terrain);
+    // A profile that was made while the sampler was busy may be of an earlier terrain.
+    const bool isTerrainNew = isTerrainKnown && !objectsAreEqual(terrainOfProfile_, terrain);
     if (!profile_ || isTerrainNew) profile_ = makeRetained<ElevationVector>(true);
     if (isTerrainKnown) terrainOfProfile_ = terrain;
     profile_->setPoints(way.start, way.end, way.width, way.extends);

@@ -216,9 +216,12 @@ TEST_F(RouteWaypoints, AnAltitudeHoldsUntilTheNextIsPlanned) {
 
 TEST_F(RouteWaypoints, TheDepartureClearsTheTerrainOfTheFirstLegOnceThatIsKnown) {
     Route* route = threeLegs();
-    ElevationVector* withoutTerrain = route->getLegAtIndex(0)->getElevationVector();
-    route->recomputeGraph();
-    EXPECT_EQ(route->getLegAtIndex(0)->getElevationVector(), withoutTerrain);
+    ElevationVector* withoutTerrain = nullptr;
+    const auto isSameAgain = [&] {
+        ElevationVector* profile = route->getLegAtIndex(0)->getElevationVector();
+        return std::exchange(withoutTerrain, profile) == profile;
+    };
+    EXPECT_TRUE(runsUntil(isSameAgain));
     const Island island;
     EXPECT_TRUE(runsUntil([&] {
         ElevationVector* profile = route->getLegAtIndex(0)->getElevationVector();
