@@ -31,7 +31,7 @@ TEST_F(ExampleFunctions, ShowAPlaceFlyARouteKeepAnAreaAndHearTheMap) {
     EXPECT_TRUE(framesUntil([] { return !camera()->isAnimating() && camera()->animDistance() == 20'000; }));
     EXPECT_TRUE(camera()->animLocation().isEqual({8.55, 47.46}));
 
-    const std::string path = TemporaryFolder::home() / "example.gpx";
+    const std::string path = (TemporaryFolder::home() / "example.gpx").string();
     EXPECT_EQ(flyRoute(path.c_str()), 0);
     std::ofstream(path) << R"(<gpx version="1.1"><rte><name>Home</name><rtept lat="47.46" lon="8.55"/>)"
                         << R"(<rtept lat="46.91" lon="7.5"/></rte></gpx>)";

@@ -3,6 +3,7 @@
 #include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/briefing/PrivateNotamsCache.h"
 #include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
 #include "core/objects/Description.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/sql/inTransaction.h"

@@ -1,5 +1,6 @@
 // The tiles in the cache, and what is done about damage.
 #include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
 #include "geography/tiles/TileAbstract.h"
 #include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TileCache.h"
