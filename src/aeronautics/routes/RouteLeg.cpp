@@ -206,9 +206,12 @@ ElevationVector* RouteLeg::getElevationVector() {
     BaseString* terrain = nullptr;
     const bool isTerrainKnown = sampler->read([&] { terrain = sampler->configurationId(way.identifier()); });
     const std::lock_guard lock(profileMutex_);
-    // A profile that was made while the sampler was busy may be of an earlier terrain.
-    const bool isTerrainNew = isTerrainKnown && !objectsAreEqual(terrainOfProfile_, terrain);
-    if (!profile_ || isTerrainNew) profile_ = makeRetained<ElevationVector>(true);
+    const bool isTerrainNew =
+        terrainOfProfile_ ? isTerrainKnown && !terrainOfProfile_->isEqual(terrain) : samplerOfProfile_.get() != sampler;
+    if (!profile_ || isTerrainNew) {
+        profile_ = makeRetained<ElevationVector>(true);
+        samplerOfProfile_ = sampler;
+    }
     if (isTerrainKnown) terrainOfProfile_ = terrain;
     profile_->setPoints(way.start, way.end, way.width, way.extends);
     return retainAutorelease(profile_.get());

@@ -9,6 +9,7 @@
 #include "core/geometry/BasePointT.h"
 #include "core/objects/WeakRefObject.h"
 
+class ElevationSampler;
 class ElevationVector;
 class Route;
 class RouteWaypoint;
@@ -118,7 +119,8 @@ private:
     std::optional<Wind> wind_;
     const double smo_ = NAN;
 
-    std::mutex profileMutex_;  ///< of the two below
+    std::mutex profileMutex_;  ///< of those below
     Retained<ElevationVector> profile_;
-    Retained<BaseString> terrainOfProfile_;
+    Weak<ElevationSampler> samplerOfProfile_;
+    Retained<BaseString> terrainOfProfile_;  ///< null until the sampler had time to tell
 };
