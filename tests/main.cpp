@@ -32,10 +32,7 @@ public:
         BaseString* program = str(platform::executablePath());
         StoragePaths::setPathForKey(program->stringByReplacingLastPathComponent("temporary"_S), "sp_path_key_temp"_S);
     }
-    ~DataFolder() {
-        std::error_code ignored;
-        std::filesystem::remove_all(folder_, ignored);
-    }
+    ~DataFolder() { TemporaryFolder::remove(folder_); }
 
 private:
     const std::filesystem::path folder_ =
