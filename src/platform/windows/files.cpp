@@ -126,17 +126,22 @@ bool replaceFile(std::string_view from, std::string_view to) {
         const Entry content(source, GENERIC_WRITE);
         return content.isOpen() && FlushFileBuffers(content.handle);
     };
-    const auto replace = [&] {
-        if (MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH))
-            return true;
-        if (GetLastError() != ERROR_ACCESS_DENIED) return false;
-        // Only this takes a file that is open out of the way. When it fails half-way, the next try ends its work.
-        constexpr DWORD whateverItsAttributes = REPLACEFILE_IGNORE_MERGE_ERRORS | REPLACEFILE_IGNORE_ACL_ERRORS;
-        return ReplaceFileW(target.c_str(), source.c_str(), nullptr, whateverItsAttributes, nullptr, nullptr) != FALSE;
+    const auto move = [&] {
+        return MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH) != FALSE;
     };
-    return succeedsInTime(writeToDisk, {ERROR_SHARING_VIOLATION}) &&
-           succeedsInTime(replace, {ERROR_ACCESS_DENIED, ERROR_SHARING_VIOLATION, ERROR_UNABLE_TO_REMOVE_REPLACED,
-                                    ERROR_UNABLE_TO_MOVE_REPLACEMENT, ERROR_UNABLE_TO_MOVE_REPLACEMENT_2});
+    // Takes also a file out of the way that stays open, but for a moment there is none. When it fails half-way, the
+    // next try ends its work.
+    const auto replaceOpenFile = [&] {
+        constexpr DWORD whateverItsAttributes = REPLACEFILE_IGNORE_MERGE_ERRORS | REPLACEFILE_IGNORE_ACL_ERRORS;
+        return move() ||
+               ReplaceFileW(target.c_str(), source.c_str(), nullptr, whateverItsAttributes, nullptr, nullptr) != FALSE;
+    };
+    if (!succeedsInTime(writeToDisk, {ERROR_SHARING_VIOLATION})) return false;
+    if (succeedsInTime(move, {ERROR_ACCESS_DENIED, ERROR_SHARING_VIOLATION})) return true;
+    return errno == EACCES &&
+           succeedsInTime(replaceOpenFile,
+                          {ERROR_ACCESS_DENIED, ERROR_SHARING_VIOLATION, ERROR_UNABLE_TO_REMOVE_REPLACED,
+                           ERROR_UNABLE_TO_MOVE_REPLACEMENT, ERROR_UNABLE_TO_MOVE_REPLACEMENT_2});
 }
 
 FileStatus fileStatus(std::string_view path) {
@@ -151,6 +156,7 @@ FileStatus fileStatus(std::string_view path) {
     return {
         .kind = found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? FileKind::Folder : FileKind::Regular,
         .size = static_cast<int64_t>(size),
+        .identity = uint64_t{found.nFileIndexHigh} << 32 | found.nFileIndexLow,
         .accessed = secondsFrom(found.ftLastAccessTime),
         .modified = secondsFrom(written),
         .created = secondsFrom(found.ftCreationTime),

@@ -39,6 +39,7 @@ BackgroundLoader::VectorMovingMapDataBackgroundLoader(VMMCamera* camera, uint32_
       allLoaders_(makeRetained<BaseTypedArray<VectorLoaderAbstract>>()) {
     grids_[kCubicGrid].finder = makeRetained<CubicTilesInViewFinder>(1024u);
     grids_[kOrbelkGrid].finder = makeRetained<OrbelkTilesInViewFinder>(512u);
+    VectorEngineLuaStyle::sharedInstance();  // tells of its first theme while it is made, which is no change for us
     subscribeToChanges();
     setup_ = std::make_unique<DataSourceSetup>(*this);
     tilesChanged_ = layersChanged_ = true;  // the first result has the style's layers

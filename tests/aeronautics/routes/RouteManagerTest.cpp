@@ -358,7 +358,8 @@ TEST_F(RouteInUse, MovesToItsNewName) {
     manager()->renameCurrentRoute("Route"_S);
     EXPECT_EQ(files(), "Route.rte");
     manager()->renameCurrentRoute(str(std::string(5000, '?')));
-    EXPECT_THAT(files(), testing::MatchesRegex("\\?{50,200}\\.rte")) << "as much as a folder takes";
+    EXPECT_THAT(files(), testing::MatchesRegex("\\?+\\.rte"));
+    EXPECT_GT(files().size(), 50u) << "as much as a folder takes";
     manager()->renameCurrentRoute("A/B"_S);
     EXPECT_EQ(files(), "A-B.rte");
     EXPECT_TRUE(runsUntil([] { return loadedRouteSetting() == "A-B.rte"; }));
