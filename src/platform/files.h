@@ -33,7 +33,7 @@ enum class FileKind { Missing, Regular, Folder, Other };
 struct FileStatus {
     FileKind kind = FileKind::Missing;
     int64_t size = 0;
-    uint64_t identity = 0;  ///< the same for all names of one file; always 0 on Windows
+    uint64_t identity = 0;  ///< the same for all names of one file
     int64_t accessed = 0, modified = 0, created = 0;
     uint64_t edition = 0;  ///< another one after each save, also after two within a second
 };
