@@ -485,6 +485,24 @@ TEST_F(Cloud, ASessionThatHasExpiredIsOpenedAnew) {
     EXPECT_TRUE(cloud->getCloudSession());
 }
 
+TEST_F(Cloud, APackageIsInStepWithItsNewestUploadsAndWithoutFolders) {
+    for (const char* path : {"documents/.cloud/7-club/Agadir/1.pdf", "routes/.cloud/7-club/Nadir/mine.rte"})
+        writeFile(path, "1");
+    BaseDictionary *former = entry("a.rte", "old"), *latest = entry("a.rte", "new");
+    former->dictionaryForKey("metadata"_S)->setObjectForKey(1000, "timestamp"_S);
+    latest->dictionaryForKey("metadata"_S)->setObjectForKey(2000, "timestamp"_S);
+    for (BaseArray* routes : {Array(former, latest), Array(latest, former)}) {
+        publish(Dict("routes"_S, routes, "documents"_S, Array(entry("1.pdf", "1", "Agadir"), entry("1.pdf", "1"))));
+        ASSERT_TRUE(logIn());
+        OrbelkCloudDataPackageUpdater* updater = cloud->updaterForGroup("club"_S, true, false, false);
+        ASSERT_TRUE(updater);
+        EXPECT_EQ(updater->removals->count(), 0u);
+        if (updater->downloads->count() > 0) apply(updater);
+        EXPECT_EQ(contentOf("routes/.cloud/7-club/a.rte"), "new");
+        EXPECT_EQ(cloud->updaterForGroup("club"_S, true, false, false)->pendingChangesCount(), 0);
+    }
+}
+
 TEST_F(Cloud, AnInstalledDocumentIsFoundAgainHoweverItsFolderIsSpelled) {
     publish(Dict("documents"_S, Array(entry("1.pdf", "1", "/"), entry("2.pdf", "2", "/a/"), entry("3.pdf", "3", "./b"),
                                       entry("4.pdf", "4", "c//d"), entry("5.pdf", "5", "e\\f"))));
