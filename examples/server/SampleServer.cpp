@@ -1,7 +1,11 @@
 #include "server/SampleServer.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <regex>
+
+#include "core/text/characters.h"
 
 namespace {
 
@@ -16,12 +20,22 @@ Value atLongestPrefix(const std::map<std::string, Value>& values, const std::str
     return {};
 }
 
+std::string inOtherForm(const std::string& text) {
+    static const std::regex checksum("\"[0-9a-f]{32}\"");
+    std::string changed = text;
+    for (std::sregex_iterator found(text.begin(), text.end(), checksum), end; found != end; ++found)
+        std::transform(found->begin()->first, found->begin()->second, changed.begin() + found->position(),
+                       characters::upper);
+    return "\xEF\xBB\xBF" + changed;
+}
+
 Response answerWithFault(Fault fault, const HttpServer::Handler& handler, const Request& request) {
     if (fault == Fault::Unavailable) return {.status = 503};
     if (fault == Fault::WebPage) return {.body = "<html><body>Please log in.</body></html>"};
     if (fault == Fault::NotFound || !handler) return {.status = 404};
     Response response = handler(request);
     if (fault == Fault::WrongBytes && !response.body.empty()) response.body[response.body.size() / 2] ^= 1;
+    if (fault == Fault::OtherForm) response.body = inOtherForm(response.body);
     if (fault == Fault::BrokenLink) response.sentBytes = response.body.size() / 2;
     if (fault == Fault::SlowLink) response.secondsToSend = 2;
     return response;

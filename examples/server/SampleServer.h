@@ -17,6 +17,7 @@ public:
         NotFound,     ///< status 404
         WebPage,      ///< status 200 with HTML, as from a hotel's network
         WrongBytes,   ///< the right answer with one byte changed
+        OtherForm,    ///< the right JSON behind a byte order mark, with its checksums in capitals
         BrokenLink,   ///< half of the right answer
         SlowLink,     ///< the right answer within two seconds
         Silence,      ///< no answer until the fault is changed

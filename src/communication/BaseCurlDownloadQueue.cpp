@@ -154,10 +154,10 @@ void Queue::startItem(RequestedItem* item) {
         item->state = RequestStateWaiting;
         return;
     }
-    download_->longestSilence = longestSilence;
-    download_->startDownload(item);
     current_ = item;
     interruption_ = None;
+    download_->longestSilence = longestSilence;
+    download_->startDownload(item);  // last: who hears of it may stop it at once
 }
 
 void Queue::downloadNext() {
@@ -203,13 +203,16 @@ void Queue::connectivityChanged(NotificationMessage&) {
 
 namespace {
 
-/// The network may have a gap, or a captive portal in front of it. But a server that breaks off each time at the same
-/// place has failed for good.
+/// The network may have a gap, or a captive portal in front of it. But a server that breaks off again and again at the
+/// same place has failed for good.
 bool canSucceedLater(RequestedItem* item, RequestError error) {
-    if (error == RequestErrorConnection || error == RequestErrorRange) return true;
+    if (error == RequestErrorConnection) return true;
     if (error != RequestErrorTransfer) return false;
-    const int64_t lengthBefore = std::exchange(item->partLength, BaseFile::fileSizeAtPath(item->localPath));
-    return item->partLength > lengthBefore;
+    constexpr int32_t mostTries = 3;
+    const int64_t length = std::max<int64_t>(BaseFile::fileSizeAtPath(item->localPath), 0),
+                  lengthBefore = std::exchange(item->partLength, length);
+    item->triesWithoutByte = length > lengthBefore ? 0 : item->triesWithoutByte + 1;
+    return item->triesWithoutByte < mostTries;
 }
 
 }  // namespace

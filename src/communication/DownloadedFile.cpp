@@ -63,10 +63,11 @@ void DownloadedFile::write(std::string_view bytes) {
     if (file_ && !file_->writeIO(bytes.data(), bytes.size())) refusal_ = RequestErrorNoOutput;
 }
 
-RequestError DownloadedFile::endAnswer(RequestError error) {
+RequestError DownloadedFile::endAnswer(RequestError error, bool isLoginPage) {
     const Retained<BaseMutableBuffer> answer = std::exchange(beginning_, nullptr);
     if (error == RequestErrorNone && answer) {
-        if (!isWholeFile(answer)) return RequestErrorRange;
+        if (isLoginPage && !BaseMD5::areEqual(BaseMD5::md5HexOfBuffer(answer), checksum_))
+            return RequestErrorConnection;
         open();
         write(answer->view());
     }
@@ -77,14 +78,9 @@ RequestError DownloadedFile::endAnswer(RequestError error) {
     return error == RequestErrorNone && !isOnDisk ? RequestErrorTransfer : error;
 }
 
-/// Captive portals answer everything with a page of their own.
-bool DownloadedFile::isWholeFile(BaseBuffer* answer) const {
-    return checksum_ ? BaseMD5::md5HexOfBuffer(answer)->isEqual(checksum_) : answeredEdition_ != nullptr;
-}
-
 bool DownloadedFile::isWhole(bool isWholeForServer) const {
     BaseAutoreleaseInstance pool;
-    return checksum_ ? objectsAreEqual(BaseMD5::md5HexOfFile(path_), checksum_.get()) : isWholeForServer;
+    return checksum_ ? BaseMD5::areEqual(BaseMD5::md5HexOfFile(path_), checksum_) : isWholeForServer;
 }
 
 void DownloadedFile::forgetEdition() { BaseFile::deleteFile(editionFileOf(path_)); }

@@ -12,7 +12,7 @@
 /// It takes one answer after the other, each from `beginAnswer` to `endAnswer`, until all of the file is there.
 class DownloadedFile {
 public:
-    /// The checksum is the file's MD5 in lower-case digits, or null.
+    /// The checksum is the file's MD5, or null.
     DownloadedFile(BaseString* path, BaseString* checksum);
 
     /// Deletes what a download has left. False when it is still there.
@@ -27,8 +27,8 @@ public:
     /// False when the file doesn't take it; `endAnswer` tells why.
     bool take(std::string_view bytes);
     /// Why the answer hasn't completed the file, given how its transfer has ended.
-    RequestError endAnswer(RequestError error);
-    /// The next answer replaces the part only once it has proven to be the file's.
+    RequestError endAnswer(RequestError error, bool isLoginPage);
+    /// The next answer replaces the part only once it has turned out to be no captive portal's page.
     void guardPart() { beginning_ = makeRetained<BaseMutableBuffer>(); }
 
     /// Judged by the checksum, or without one by what the server has said.
@@ -39,7 +39,6 @@ public:
 private:
     void open();
     void write(std::string_view bytes);
-    bool isWholeFile(BaseBuffer* answer) const;
 
     const Retained<BaseString> path_, checksum_, edition_;
 

@@ -12,6 +12,7 @@
 #include "core/logging/log.h"
 #include "core/logging/withoutSecrets.h"
 #include "core/text/characters.h"
+#include "core/text/numberText.h"
 #include "core/threads/BaseThread.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseNumber.h"
@@ -62,6 +63,7 @@ bool isOverload(int32_t status) { return status == 502 || status == 504; }
 
 /// The status is 0 without an answer.
 RequestError errorOf(CURLcode code, int32_t status) {
+    const bool hasAnswer = isSuccess(status) || status >= 400;  // not only that it is elsewhere
     switch (code) {
         case CURLE_OK:
             return isSuccess(status) ? RequestErrorNone : RequestErrorHTTPStatus;
@@ -69,13 +71,18 @@ RequestError errorOf(CURLcode code, int32_t status) {
         case CURLE_COULDNT_RESOLVE_HOST:
         case CURLE_COULDNT_CONNECT:
         case CURLE_SSL_CONNECT_ERROR:
-        case CURLE_PEER_FAILED_VERIFICATION:  // perhaps a captive portal in the server's place
+        // Perhaps a captive portal in the server's place.
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_TOO_MANY_REDIRECTS:
             return RequestErrorConnection;
         case CURLE_OPERATION_TIMEDOUT:
         case CURLE_GOT_NOTHING:
         case CURLE_SEND_ERROR:
         case CURLE_RECV_ERROR:
-            return status == 0 ? RequestErrorConnection : RequestErrorTransfer;
+        case CURLE_PARTIAL_FILE:
+        case CURLE_HTTP2:
+        case CURLE_HTTP2_STREAM:
+            return hasAnswer ? RequestErrorTransfer : RequestErrorConnection;
         case CURLE_ABORTED_BY_CALLBACK:
             return RequestErrorAborted;
         case CURLE_RANGE_ERROR:
@@ -91,22 +98,61 @@ int32_t statusOfAnswer(CURL* handle) {
     return static_cast<int32_t>(status);
 }
 
-bool isWebPage(CURL* handle) {
-    constexpr std::string_view typeOfPages = "text/html";
-    const char* type = nullptr;
-    curl_easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
-    return type && characters::areEqualIgnoringCase(std::string_view(type).substr(0, typeOfPages.size()), typeOfPages);
+/// Of the answer, after all redirections; empty without that header.
+std::string_view headerOf(CURL* handle, const char* name) {
+    curl_header* header = nullptr;
+    return curl_easy_header(handle, name, 0, CURLH_HEADER, -1, &header) == CURLHE_OK ? header->value : "";
 }
 
 /// The name of the edition that an answer belongs to: its entity tag, or else its date. Null if it has neither.
 BaseString* editionOfAnswer(CURL* handle) {
     constexpr std::string_view markOfWeakTag = "W/";  // files with the same one may differ
-    for (const char* name : {"ETag", "Last-Modified"}) {
-        curl_header* header = nullptr;
-        if (curl_easy_header(handle, name, 0, CURLH_HEADER, -1, &header) != CURLHE_OK) continue;
-        if (!std::string_view(header->value).starts_with(markOfWeakTag)) return str(header->value);
-    }
+    for (const char* name : {"ETag", "Last-Modified"})
+        if (const std::string_view value = headerOf(handle, name); !value.empty() && !value.starts_with(markOfWeakTag))
+            return str(value);
     return nullptr;
+}
+
+bool beginsWith(std::string_view text, std::string_view beginning) {
+    return characters::areEqualIgnoringCase(text.substr(0, beginning.size()), beginning);
+}
+
+/// Whether a captive portal may have answered in the server's place: with a web page, which belongs to no edition.
+bool isLoginPage(CURL* handle, std::string_view beginning) {
+    if (!headerOf(handle, "ETag").empty() || !headerOf(handle, "Last-Modified").empty()) return false;
+    beginning = characters::trimmed(characters::withoutByteOrderMark(beginning));
+    return beginsWith(headerOf(handle, "Content-Type"), "text/html") || beginsWith(beginning, "<!doctype html") ||
+           beginsWith(beginning, "<html");
+}
+
+/// Whether more of the file follows behind the part that the answer holds.
+bool isFollowed(CURL* handle) {
+    const std::string_view range = headerOf(handle, "Content-Range");  // such as "bytes 100-199/300"
+    const auto numberBehind = [&](char mark) {
+        const std::size_t place = range.find(mark);
+        const auto number = numberText::scanInteger(place == range.npos ? "" : range.substr(place + 1));
+        return number ? number->value : -1;
+    };
+    const int64_t last = numberBehind('-'), total = numberBehind('/');
+    return last >= 0 && total > last && total - last > 1;
+}
+
+/// Whether the answer has to be unpacked. Some servers name something else as its coding, such as a character set.
+bool isPacked(CURL* handle) {
+    constexpr std::string_view codings[] = {"gzip", "x-gzip", "deflate", "compress", "x-compress",   "br",
+                                            "zstd", "dcb",    "dcz",     "exi",      "pack200-gzip", "aes128gcm"};
+    curl_header* header = nullptr;
+    for (size_t index = 0; curl_easy_header(handle, "Content-Encoding", index, CURLH_HEADER, -1, &header) == CURLHE_OK;
+         ++index) {
+        std::string_view rest = header->value;
+        while (!rest.empty()) {
+            const std::size_t end = std::min(rest.find(','), rest.size());
+            const std::string name = characters::lowercased(characters::trimmed(rest.substr(0, end)));
+            if (std::ranges::find(codings, name) != std::end(codings)) return true;
+            rest.remove_prefix(std::min(end + 1, rest.size()));
+        }
+    }
+    return false;
 }
 
 /// What the log must not show isn't sent in the clear either, wherever a server redirects it.
@@ -127,17 +173,22 @@ struct HttpTransfer::Callbacks {
     HttpTransfer& transfer;
     const Receiver& receive;
     const int64_t offset;
+    std::string beginning = {};  ///< of the answer
 
     static size_t write(char* bytes, size_t size, size_t count, void* context) {
         const std::string_view part(bytes, size * count);
+        auto& [transfer, receive, offset, beginning] = *static_cast<Callbacks*>(context);
         bool isTaken = false;
-        runLoggingExceptions("The response of a request",
-                             [&] { isTaken = static_cast<Callbacks*>(context)->receive(part); });
+        runLoggingExceptions("The response of a request", [&] {
+            constexpr std::size_t longestBeginning = 100;
+            beginning += part.substr(0, longestBeginning - std::min(beginning.size(), longestBeginning));
+            isTaken = receive(part);
+        });
         return isTaken ? part.size() : 0;
     }
 
     static int progress(void* context, curl_off_t total, curl_off_t now, curl_off_t, curl_off_t) {
-        const auto& [transfer, receive, offset] = *static_cast<Callbacks*>(context);
+        const auto& [transfer, receive, offset, beginning] = *static_cast<Callbacks*>(context);
         static std::atomic<uint32_t> reports = 0;  // of the whole process: one in ten is passed on
         const BaseAutoreleaseInstance pool;
         if (transfer.tellProgress && total > 0 && reports++ % 10 == 0)
@@ -148,7 +199,7 @@ struct HttpTransfer::Callbacks {
 };
 
 RequestError HttpTransfer::transfer(const Question& question, int64_t offset, BaseString* edition,
-                                    const Receiver& receive) {
+                                    const Receiver& receive, bool unpacks) {
     BaseAutoreleaseInstance pool;
     CURL* handle = threadHandle();
     HeaderList lines = headerList(headers);
@@ -170,11 +221,12 @@ RequestError HttpTransfer::transfer(const Question& question, int64_t offset, Ba
     }
     if (lines) curl_easy_setopt(handle, CURLOPT_HTTPHEADER, lines.get());
     // A range counts the bytes as they are sent, so what goes on where a file ends must not be packed.
-    if (offset == 0) curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
+    if (offset == 0 && unpacks) curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");
     if (question.body) {
         curl_easy_setopt(handle, CURLOPT_POSTFIELDS, question.body->bytes());
         curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(question.body->length()));
     }
+    curl_easy_setopt(handle, CURLOPT_USERAGENT, "VendramixAPI");  // some firewalls refuse whoever has no name
     curl_easy_setopt(handle, CURLOPT_URL, BaseString::getCString(question.url));
     curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(handle, CURLOPT_REDIR_PROTOCOLS_STR,
@@ -190,6 +242,7 @@ RequestError HttpTransfer::transfer(const Question& question, int64_t offset, Ba
     curl_easy_setopt(handle, CURLOPT_SSL_VERIFYPEER, 1L);
     curl_easy_setopt(handle, CURLOPT_SSL_VERIFYHOST, 2L);
     curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(handle, CURLOPT_MAXREDIRS, 20L);
     curl_easy_setopt(handle, CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));
     curl_easy_setopt(handle, CURLOPT_TCP_KEEPALIVE, 1L);
     curl_easy_setopt(handle, CURLOPT_SSL_OPTIONS, static_cast<long>(CURLSSLOPT_NO_REVOKE));
@@ -197,13 +250,16 @@ RequestError HttpTransfer::transfer(const Question& question, int64_t offset, Ba
     const double start = platform::monotonicSeconds();
     const CURLcode code = curl_easy_perform(handle);
     status_ = statusOfAnswer(handle);
-    isWebPage_ = isWebPage(handle);
+    isLoginPage_ = isLoginPage(handle, callbacks.beginning);
+    isFollowed_ = isFollowed(handle);
+    const bool isMisnamed = code == CURLE_BAD_CONTENT_ENCODING && !isPacked(handle);
     curl_easy_reset(handle);
 
     auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
     logDebug("HTTP %s took % .1k for %q", question.body ? "POST" : "GET", duration, question.url);
     if (*errorText) logWarning("Curl error (%d): %s", static_cast<int32_t>(code), errorText);
-    return errorOf(code, status_);
+    // Nothing has been received yet, and what isn't unpacked may be called anything.
+    return isMisnamed && unpacks ? transfer(question, offset, edition, receive, false) : errorOf(code, status_);
 }
 
 // Into memory
@@ -229,14 +285,18 @@ RequestError HttpTransfer::download(const Question& question, BaseString* path, 
         if (error == RequestErrorNone || error == RequestErrorChecksum) file.forgetEdition();
         if (error != RequestErrorChecksum) return error;
         BaseFile::deleteFile(path);
-        return isWebPage_ ? RequestErrorConnection : error;  // most likely a captive portal's
+        return isLoginPage_ ? RequestErrorConnection : error;
     });
 }
 
 RequestError HttpTransfer::complete(DownloadedFile& file, const Question& question) {
     // The answer to a POST can't be gone on with.
-    const int64_t part = question.body ? 0 : file.usableLength();
+    int64_t part = question.body ? 0 : file.usableLength();
     RequestError error = transferInto(file, question, part);
+    while (part > 0 && error == RequestErrorNone && isFollowed_) {
+        const int64_t before = std::exchange(part, file.usableLength());
+        error = part > before ? transferInto(file, question, part) : RequestErrorTransfer;
+    }
     if (part > 0) {
         constexpr int32_t partOfFile = 206, rangeNotSatisfiable = 416;
         const bool isPastEnd = error == RequestErrorHTTPStatus && status_ == rangeNotSatisfiable;
@@ -246,7 +306,7 @@ RequestError HttpTransfer::complete(DownloadedFile& file, const Question& questi
         if (error == RequestErrorRange && status_ != partOfFile) file.guardPart();
         error = transferInto(file, question, 0);
     }
-    return error == RequestErrorNone && !file.isWhole(true) ? RequestErrorChecksum : error;
+    return error == RequestErrorNone && !file.isWhole(!isFollowed_) ? RequestErrorChecksum : error;
 }
 
 RequestError HttpTransfer::transferInto(DownloadedFile& file, const Question& question, int64_t offset) {
@@ -262,7 +322,7 @@ RequestError HttpTransfer::transferInto(DownloadedFile& file, const Question& qu
     if (!hasBegun && isAborted()) return RequestErrorAborted;
     if (!hasBegun && error != RequestErrorNone) return error;
     if (!hasBegun) file.beginAnswer(offset, nullptr);  // an empty one
-    return file.endAnswer(error);
+    return file.endAnswer(error, isLoginPage_);
 }
 
 // Overload

@@ -51,12 +51,15 @@ private:
     using Receiver = std::function<bool(std::string_view bytes)>;
     struct Callbacks;
 
-    RequestError transfer(const Question& question, int64_t offset, BaseString* edition, const Receiver& receive);
+    RequestError transfer(const Question& question, int64_t offset, BaseString* edition, const Receiver& receive,
+                          bool unpacks = true);
     RequestError transferInto(DownloadedFile& file, const Question& question, int64_t offset);
     RequestError complete(DownloadedFile& file, const Question& question);
     RequestError repeatDuringOverload(const std::function<RequestError()>& attempt);
     bool isAborted() const { return abortTest && abortTest(); }
 
+    // Of the latest answer
     int32_t status_ = 0;
-    bool isWebPage_ = false;  ///< the latest answer
+    bool isLoginPage_ = false;  ///< most likely a captive portal's
+    bool isFollowed_ = false;   ///< it is a part, behind which the file goes on
 };

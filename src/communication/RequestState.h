@@ -17,7 +17,7 @@ enum RequestError : int32_t {
     RequestErrorNone = 0,
     RequestErrorConnection = 1,  ///< the server was not reached, or somebody else has answered in its place
     RequestErrorAborted = 3,
-    RequestErrorRange = 4,     ///< the server won't go on where the file ends, nor is its answer the file
+    RequestErrorRange = 4,     ///< the server won't go on where the file ends
     RequestErrorChecksum = 5,  ///< the file isn't the one that was expected, and is deleted
     RequestErrorNoOutput = 6,  ///< the file can't be opened or takes no more
     RequestErrorTransfer = 7,

@@ -15,7 +15,7 @@ public:
 
     const Retained<BaseString> url;
     const Retained<BaseString> localPath;        ///< the full path of the target
-    const Retained<BaseString> checksum;         ///< the file's MD5 in lower-case digits, or null
+    const Retained<BaseString> checksum;         ///< the file's MD5, or null
     const Retained<BaseDictionary> information;  ///< of whoever asked for the file
     Retained<BaseDictionary> queueEntry;         ///< what the download queue's document keeps of it
     /// With a body the file is the answer to a POST.
@@ -24,5 +24,7 @@ public:
 
     std::atomic<RequestState> state = RequestStateIdle;
     std::atomic<int64_t> bytesTotal = 0, bytesCompleted = 0;
-    int64_t partLength = -1;  ///< in bytes, when a transfer last broke off; for the download queue
+    // For the download queue
+    int64_t partLength = 0;        ///< in bytes, when a transfer last broke off
+    int32_t triesWithoutByte = 0;  ///< the latest transfers that broke off before a new byte came
 };

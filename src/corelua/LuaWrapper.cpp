@@ -8,6 +8,7 @@
 #include "core/logging/log.h"
 #include "core/objects/BaseObjectWrapper.h"
 #include "core/objects/Description.h"
+#include "core/text/characters.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "corelua/BaseObjectUserdata.h"
 
@@ -46,8 +47,7 @@ bool compile(lua_State* state, std::string_view source, BaseString* chunkName) {
 
 /// Without what editors and shells put before a script. Line numbers stay right.
 std::string_view scriptIn(BaseBuffer* file) {
-    std::string_view text = file->view();
-    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    std::string_view text = characters::withoutByteOrderMark(file->view());
     if (text.starts_with('#')) text.remove_prefix(std::min(text.find('\n'), text.size()));
     return text;
 }

@@ -43,6 +43,11 @@ protected:
         const std::lock_guard lock(script_->mutex);
         script_->answers[path] = body;
     }
+    /// To the next request alone.
+    void answerOnce(const std::string& path, const std::string& body) {
+        const std::lock_guard lock(script_->mutex);
+        script_->nextAnswers[path] = body;
+    }
     /// While a path is slow, those who ask wait for their answer until `endWaiting`, or for 20 seconds.
     void setSlow(const std::string& path, bool isSlow) {
         const std::lock_guard lock(script_->mutex);
@@ -80,7 +85,7 @@ protected:
 private:
     struct Script {
         std::mutex mutex;
-        std::map<std::string, std::string> answers;
+        std::map<std::string, std::string> answers, nextAnswers;
         std::map<std::string, std::vector<std::string>> requests;
         std::set<std::string> slowPaths;
         std::condition_variable changed;
@@ -90,6 +95,7 @@ private:
             std::unique_lock lock(mutex);
             std::erase_if(request.body, [](char c) { return c == ' ' || c == '\n' || c == '\t'; });
             requests[request.path].push_back(request.body);
+            if (const auto next = nextAnswers.extract(request.path)) return {200, next.mapped()};
             const auto known = answers.find(request.path);
             const auto answer =
                 known == answers.end() ? HttpServer::Response{404, ""} : HttpServer::Response{200, known->second};

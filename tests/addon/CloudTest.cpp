@@ -217,6 +217,42 @@ TEST_F(Cloud, ALoginCountsOnceTheHostHasAnnouncedIt) {
     EXPECT_EQ(announcements, 1);
 }
 
+TEST_F(Cloud, WithoutASessionALogoutForgetsTheUserThoughNobodyAnswers) {
+    for (const char* path : {"/WS/auth/login", "/WS/auth/logout"}) answer(path, "");
+    EXPECT_FALSE(logIn());
+    EXPECT_TRUE(services->logout());
+    EXPECT_FALSE(services->login());
+    EXPECT_EQ(services->getState(), State::NoCredentials);
+}
+
+TEST_F(Cloud, APasswordThatIsTypedIsCheckedAlsoWhereATokenIsKnown) {
+    answer("/WS/auth/login", R"({"result": "ok", "sessionid": "secret", "token": "secret", "username": "ada"})");
+    services->setToken("secret-of ada"_S);
+    ASSERT_TRUE(services->login());
+    answer("/WS/auth/logout", "");
+    EXPECT_FALSE(services->logout());
+    services->setCredentials("ada"_S, nullptr);
+    EXPECT_EQ(services->getState(), State::LoggedIn) << "only her name";
+    EXPECT_TRUE(logIn());
+    EXPECT_THAT(requests("/WS/auth/login").back(), HasSubstr(md5("secret")));
+}
+
+TEST_F(Cloud, WhoComesNextGetsInWhateverListenersOfTheLogoutDo) {
+    ASSERT_TRUE(logIn());
+    int logouts = 0;
+    hear(notification::loggedOut, [&](NotificationMessage&) {
+        ++logouts;
+        services->setToken("secret-of the club"_S);
+        EXPECT_TRUE(services->login());
+    });
+    EXPECT_TRUE(logIn("bob"_S));
+    EXPECT_THAT(requests("/WS/auth/login").back(), HasSubstr(R"("login":"bob")"));
+    services->setAccessToken("secret-carl"_S, "exchange"_S);
+    services->login();
+    EXPECT_THAT(requests("/WS/exchange"), ElementsAre("access_token=secret-carl"));
+    EXPECT_EQ(logouts, 2);
+}
+
 TEST_F(Cloud, AnAccessTokenIsUsedOnceAndBeforeAToken) {
     answer("/WS/exchange", R"({"result": "ok", "token": "secret-next"})");
     services->setCredentials("ada"_S, "secret"_S);
@@ -373,6 +409,22 @@ TEST_F(Cloud, OnASharedTabletNobodyGetsIntoTheAccountOfAnother) {
     EXPECT_EQ(requests(login).size(), logins) << "nothing of Ada's was sent";
 }
 
+TEST_F(Cloud, AfterARestartWithoutANetworkNobodyGetsTheGroupsOfAnother) {
+    ASSERT_TRUE(logIn());
+    for (const char* path : {"/WS/auth/login", "/WS/exchange", "/cloud/getCloudSession"}) answer(path, "");
+    start();
+    services->setCredentials("bob"_S, "secret"_S);
+    cloud->setCloudEnabled(true, true);
+    EXPECT_EQ(groupFolder(), "none");
+    start();
+    cloud->setCloudEnabled(true, true);
+    EXPECT_EQ(groupFolder(), "7-club") << "nobody else has come";
+    start();
+    services->setAccessToken("secret-of somebody"_S, "exchange"_S);
+    EXPECT_FALSE(services->login());
+    EXPECT_EQ(groupFolder(), "none");
+}
+
 TEST_F(Cloud, AChosenGroupCountsWhileTheUserHasIt) {
     const auto logInWithGroups = [this](const char* groups) {
         answer("/cloud/getCloudSession",
@@ -420,11 +472,35 @@ TEST_F(Cloud, APackageIsNotComparedWithTheFilesOfTheNextPilot) {
 
 TEST_F(Cloud, ASessionThatHasExpiredIsOpenedAnew) {
     ASSERT_TRUE(logIn());
+    publish(Dict("routes"_S, Array(entry("new.rte", "new"))));
+    answerOnce("/cloud/getGroupDataPackage", R"({"result": "nok", "error": "not_authenticated"})");
+    EXPECT_EQ(cloud->updateAllGroups(false, false, false)->count(), 1u) << "the question was asked again";
+    EXPECT_TRUE(cloud->isSessionOpen());
+    EXPECT_EQ(requests("/cloud/getCloudSession").size(), 2u);
+
     answer("/cloud/setDeviceOutOfSync", R"({"result": "nok", "error": "not_authenticated"})");
     EXPECT_FALSE(cloud->setDeviceOutOfSync("club"_S, true));
     EXPECT_FALSE(cloud->isSessionOpen());
+    EXPECT_EQ(requests("/cloud/getCloudSession").size(), 3u);
     EXPECT_TRUE(cloud->getCloudSession());
-    EXPECT_EQ(requests("/cloud/getCloudSession").size(), 2u);
+}
+
+TEST_F(Cloud, APackageIsInStepWithItsNewestUploadsAndWithoutFolders) {
+    for (const char* path : {"documents/.cloud/7-club/Agadir/1.pdf", "routes/.cloud/7-club/Nadir/mine.rte"})
+        writeFile(path, "1");
+    BaseDictionary *former = entry("a.rte", "old"), *latest = entry("a.rte", "new");
+    former->dictionaryForKey("metadata"_S)->setObjectForKey(1000, "timestamp"_S);
+    latest->dictionaryForKey("metadata"_S)->setObjectForKey(2000, "timestamp"_S);
+    for (BaseArray* routes : {Array(former, latest), Array(latest, former)}) {
+        publish(Dict("routes"_S, routes, "documents"_S, Array(entry("1.pdf", "1", "Agadir"), entry("1.pdf", "1"))));
+        ASSERT_TRUE(logIn());
+        OrbelkCloudDataPackageUpdater* updater = cloud->updaterForGroup("club"_S, true, false, false);
+        ASSERT_TRUE(updater);
+        EXPECT_EQ(updater->removals->count(), 0u);
+        if (updater->downloads->count() > 0) apply(updater);
+        EXPECT_EQ(contentOf("routes/.cloud/7-club/a.rte"), "new");
+        EXPECT_EQ(cloud->updaterForGroup("club"_S, true, false, false)->pendingChangesCount(), 0);
+    }
 }
 
 TEST_F(Cloud, AnInstalledDocumentIsFoundAgainHoweverItsFolderIsSpelled) {
@@ -454,6 +530,7 @@ TEST_F(Cloud, MethodsGiveTheirResultOrAnError) {
         {R"({"result": "nok"})", "server_returned_error"},
         {"{}", "untouched"},
         {"?", "response_error_server"},
+        {"\xEF\xBB\xBF{\"result\": \"ok\", \"value\": \"marked\"}", "marked"},
     };
     for (const auto& c : cases) {
         answer("/WS/m", c.reply);

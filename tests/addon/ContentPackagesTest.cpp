@@ -319,6 +319,36 @@ TEST_F(ContentPackages, MayBeAskedByAListenerWhileAnotherThreadUpdatesThem) {
     EXPECT_TRUE(addon->hasLocalResources());
 }
 
+TEST_F(ContentPackages, MayBeAskedByListenersWhileAnotherThreadDescribesThem) {
+    offer("told.a", {{"east", "E"}});
+    answer("/catalog/de/getBundleForKey/told", R"({"bundles": [{"key": "told.a"}]})");
+    auto *addon = BaseInstalledAddon::addonWithKey("told"_S), *part = BaseInstalledAddon::addonWithKey("told.a"_S);
+    ASSERT_TRUE(addon->loadCatalogDetailsIfNeeded());
+    int changes = 0;
+    for (BaseString* name : {notification::packageStateChanged, notification::packageFilesWillGo})
+        hear(name, [&](NotificationMessage&) {
+            ++changes;
+            addon->getDescription();
+        });
+    std::atomic<bool> isOver = false;
+    std::thread tool([&] {
+        while (!isOver) {
+            const BaseAutoreleaseInstance pool;
+            addon->getDescription();
+        }
+    });
+    constexpr int turns = 100;
+    for (int turn = 0; turn < turns; ++turn) {
+        const BaseAutoreleaseInstance pool;
+        part->setValueForKey(Dict("path"_S, writeFile("chart", "E"), "hash"_S, md5("E")), "told.a.east"_S);
+        EXPECT_TRUE(part->save());
+        EXPECT_TRUE(part->removeResource("told.a.east"_S, false));
+    }
+    isOver = true;
+    tool.join();
+    EXPECT_EQ(changes, 3 * turns) << "installed, about to go, gone";
+}
+
 TEST_F(ContentPackages, ThatShareTheirPartsAreCountedOnce) {
     constexpr int levels = 30;  // 2^30 ways lead down
     const auto keyOf = [](int level, const char* side) { return "tower." + std::to_string(level) + side; };

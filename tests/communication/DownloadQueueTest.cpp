@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "communication/BaseConnectivityManager.h"
+#include "communication/HttpTransfer.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
@@ -48,6 +49,16 @@ protected:
         if (request.path == "/missing") return {.status = 404, .body = ""};
         if (request.path == "/behind-portal" && request.count == 1)
             return {.body = "<html>Please log in</html>", .headers = "Content-Type: text/html; charset=utf-8\r\n"};
+        if (request.path == "/circle") return {.status = 302, .body = "", .headers = "Location: /circle\r\n"};
+        if (request.path.starts_with("/renewed")) {
+            const std::string date = "Last-Modified: Sun, 27 Dec 2026 10:00:00 GMT\r\n";
+            if (request.path == "/renewed-page")
+                return {.body = "<html>", .headers = date + "Content-Type: text/html\r\n"};
+            if (request.count == 1)
+                return {.body = std::string(1000, 'o'), .headers = "ETag: \"1\"\r\n", .sentBytes = 500};
+            return {.body = "new", .headers = "ETag: \"2\"\r\n"};
+        }
+        if (request.path == "/breaks" && request.count < 3) return {.body = "x", .sentBytes = 0};
         if (request.path.starts_with("/stalls") && request.count == 1)
             std::this_thread::sleep_for(std::chrono::seconds(5));
         return {.body = request.path};
@@ -146,6 +157,38 @@ TEST_F(DownloadQueue, WaitsUntilTheUserIsThroughACaptivePortal) {
     queue->addDownloadRequest(server.url("/behind-portal"), "a"_S, checksum, nullptr);
     EXPECT_TRUE(runsUntil([&] { return completed.size() == 1 || queue->count() == 0; }));
     EXPECT_EQ(queue->count(), 1);
+}
+
+TEST_F(DownloadQueue, AFileThatIsAnotherOneOnTheServerEndsItsDownload) {
+    for (const char* path : {"/renewed", "/renewed-page"}) {
+        queue->addDownloadRequest(server.url(path), "a"_S, BaseMD5::md5HexOfString("old"_S), nullptr);
+        EXPECT_TRUE(runsUntil([&] { return queue->count() == 0; })) << path;
+        EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("downloads/a"))));
+    }
+}
+
+TEST_F(DownloadQueue, OutlastsLinksThatBreakOffAtOnceAndPortalsThatLeadInACircle) {
+    add("/breaks", "a");
+    EXPECT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+    add("/circle", "b");
+    add("/c", "c");
+    EXPECT_TRUE(runsUntil([&] { return completed.size() == 2; }));
+    EXPECT_EQ(queue->count(), 3);
+}
+
+TEST_F(DownloadQueue, StopsADownloadForWhoeverHearsOfItsStart) {
+    for (BaseString* name : {notification::transferStarted, notification::downloadStateChanged}) {
+        const auto host = makeRetained<BaseDictionary>();
+        NotificationCenter::subscribe(host.get(), name, [&](NotificationMessage&) {
+            if (queue->count() > 0 && stateAt(0) != RequestStateCancelled) queue->stop(0, true);
+        });
+        add("/a", "a");
+        ASSERT_TRUE(runsUntil([&] { return stateAt(0) == RequestStateCancelled; })) << name->view();
+        add("/b", "b");
+        ASSERT_TRUE(runsUntil([&] { return completed.size() == 1; }));
+        completed.clear();
+        queue->removeAllItems();
+    }
 }
 
 TEST_F(DownloadQueue, NothingFollowsADeletionThoughTheFileHasJustArrived) {

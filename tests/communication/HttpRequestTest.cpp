@@ -61,6 +61,12 @@ TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
         if (request.path == "/moved") return {.status = 302, .body = "elsewhere", .headers = "Location: /plain\r\n"};
         if (request.path == "/away")
             return {.status = 302, .body = "", .headers = "Location: file:///etc/hostname\r\n"};
+        if (request.path == "/misnamed")
+            return {.body = request.body + "text", .headers = "Content-Encoding: UTF-8, aws-chunked\r\n"};
+        if (request.path == "/unknown") return {.body = "?", .headers = "Content-Encoding: compress\r\n"};
+        if (request.path == "/guarded" && request.headers.contains("user-agent")) return {.body = "let in"};
+        if (request.path == "/circle")
+            return {.status = 302, .body = std::to_string(request.count), .headers = "Location: /circle\r\n"};
         if (request.path == "/broken") return {.body = std::string(1000, 'x'), .sentBytes = 500};
         if (request.path == "/slow") std::this_thread::sleep_for(std::chrono::seconds(2));
         return {.status = 404, .body = "an error page"};
@@ -72,7 +78,11 @@ TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
         {"/plain", "HTTP/1.1 is only text here"},
         {"/packed", "unpacked"},
         {"/moved", "HTTP/1.1 is only text here"},
-        {"/away", "(null)"},  // no redirect leads to the machine's own files
+        {"/away", "(null)"},    // no redirect leads to the machine's own files
+        {"/misnamed", "text"},  // that is no packing
+        {"/unknown", "(null)"},
+        {"/guarded", "let in"},
+        {"/circle", "(null)"},
         {"/broken", "(null)"},
         {"/slow", "(null)"},
         {"/missing", "(null)"},
@@ -102,6 +112,17 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
         if (request.path == "/breaks" && request.count == 1) return {.body = content, .sentBytes = 100'000};
         if (request.path == "/overload" && request.count == 1) return {.status = 502, .body = "overload"};
         if (request.path == "/whole") return {.body = content};  // knows no ranges
+        if (request.path == "/pieces") {
+            HttpServer::Response response = serveFile(request, content);
+            response.headers += "ETag: \"1\"\r\n";
+            if (request.count == 1) response.sentBytes = 100'000;
+            const std::size_t start = content.size() - response.body.size(), end = start + 90'000;
+            if (response.status != 206 || end >= content.size()) return response;
+            response.body.resize(90'000);
+            response.headers = "ETag: \"1\"\r\nContent-Range: bytes " + std::to_string(start) + "-" +
+                               std::to_string(end - 1) + "/" + std::to_string(content.size()) + "\r\n";
+            return response;
+        }
         return serveFile(request, content);
     });
     BaseString* checksum = BaseMD5::md5HexOfBytes(content.data(), content.size());
@@ -116,7 +137,10 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
     EXPECT_EQ(BaseFile::fileSizeAtPath(str(folder.path("a"))), 100'000) << "the next try goes on from here";
     EXPECT_TRUE(download("/breaks", "a", checksum));
     EXPECT_EQ(holds("a"), content);
-    EXPECT_TRUE(download("/breaks", "a", checksum)) << "all of it is there";
+    EXPECT_TRUE(download("/breaks", "a", checksum->uppercaseString())) << "all of it is there";
+    EXPECT_FALSE(download("/pieces", "p", nullptr));
+    EXPECT_TRUE(download("/pieces", "p", nullptr));
+    EXPECT_TRUE(holds("p") == content) << "of a server that sends less than was asked for";
     EXPECT_TRUE(download("/overload", "b", nullptr));
     EXPECT_EQ(holds("b"), content);
 

@@ -180,6 +180,7 @@ void OrbelkCloudController::Session::takeGroups(BaseArray* groups) {
 
 void OrbelkCloudController::setCloudEnabled(bool enabled, bool save) {
     BaseAutoreleaseInstance pool;
+    hideForeignGroups();
     cloudEnabled_ = enabled;
     followSwitch(save);
 }
@@ -287,13 +288,16 @@ BaseDictionary* OrbelkCloudController::Session::requestForGroup(BaseString* grou
 }
 
 BaseDictionary* OrbelkCloudController::call(Session* session, BaseString* method, BaseDictionary* params) {
-    BaseDictionary* reply = postCloudJSON(method, params);
-    if (serviceRequests::hasResult(reply, "ok"_S)) return reply;
-    if (!reply) return nullptr;
-    logWarning("The cloud service refused %S: %S", method, reply->stringForKey("error"_S));
-    CloudSessionState expired = Open;
-    session->state.compare_exchange_strong(expired, Refused);
-    return nullptr;
+    for (bool isRepeated = false;; isRepeated = true) {
+        BaseDictionary* reply = postCloudJSON(method, params);
+        if (!reply || serviceRequests::hasResult(reply, "ok"_S)) return reply;
+        logWarning("The cloud service refused %S: %S", method, reply->stringForKey("error"_S));
+        // While a session is being opened, questions are asked in it too: their refusal doesn't open another one.
+        CloudSessionState expired = Open;
+        const bool wasOpen = session->state.compare_exchange_strong(expired, Refused);
+        if (!wasOpen || isRepeated || !getCloudSession() || session != this->session()) return nullptr;
+        params->setObjectForKey(session->id.get(), "sessionid"_S);
+    }
 }
 
 BaseDictionary* OrbelkCloudController::postCloudJSON(BaseString* method, BaseDictionary* params) {

@@ -102,7 +102,8 @@ private:
     void prepareGroups(bool save);
     /// False once its user has logged out, though another may be logged in.
     bool isOfUser(OrbelkCloudDataPackage* package);
-    /// The reply if its result is "ok", else null. A refusal closes the session: it is the only sign that one expired.
+    /// The reply if its result is "ok", else null. A refusal is the only sign that a session has expired: it closes it,
+    /// and the question is asked once more in a new one.
     BaseDictionary* call(Session* session, BaseString* method, BaseDictionary* params);
 
     std::atomic<bool> cloudEnabled_;

@@ -53,6 +53,10 @@ bool OrbelkCloudDataItem::matchesLocalItem(OrbelkCloudDataItem* localItem) {
     return isSameOnDisk(filename, localItem->filename);
 }
 
+BaseString* OrbelkCloudDataItem::placeOnDisk() {
+    return filename ? asOnDisk(formatted("%S%P%P", nameOfKind(kind), getSubfolder(), filename.get())) : nullptr;
+}
+
 OrbelkCloudDocumentItem::OrbelkCloudDocumentItem(BaseDictionary* entry, BaseString* group)
     : Object(entry, CloudItemKind::Documents, group),
       name(metadataOf(entry)->stringForKey("name"_S)),

@@ -25,6 +25,8 @@ public:
     virtual bool matchesLocalItem(OrbelkCloudDataItem* localItem);
     /// The folder between the group's folder of the kind and the file; empty for none.
     virtual BaseString* getSubfolder() { return ""_S; }
+    /// Where the file lies in the group's folders, as it stands on disk. Null without a file name.
+    BaseString* placeOnDisk();
 
     const CloudItemKind kind;
     const Retained<BaseString> url, group;  ///< of a package's item

@@ -1,5 +1,10 @@
 #include "addon/cloud/OrbelkCloudDataPackage.h"
 
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
 using enum CloudItemKind;
 
 OrbelkCloudDataPackage::OrbelkCloudDataPackage(BaseDictionary* description, BaseString* group, bool production,
@@ -13,9 +18,21 @@ OrbelkCloudDataPackage::OrbelkCloudDataPackage(BaseDictionary* description, Base
 OrbelkCloudDataPackage::Items* OrbelkCloudDataPackage::readItems(CloudItemKind kind) const {
     BaseObject* member = orEmpty(getDescription())->objectForKey(nameOfKind(kind));
     const bool isSingle = kind == Waypoints || kind == Airspaces || kind == Obstacles;
+    std::vector<OrbelkCloudDataItem*> found;
+    std::map<std::string, std::size_t, std::less<>> indexByPlace;
+    for (auto* entry : ItemsOf<BaseDictionary>(isSingle ? Array(member) : castToBaseArray(member))) {
+        OrbelkCloudDataItem* item = kind == Documents ? make<OrbelkCloudDocumentItem>(entry, getGroup())
+                                                      : make<OrbelkCloudDataItem>(entry, kind, getGroup());
+        BaseString* place = item->placeOnDisk();
+        const auto known = place ? indexByPlace.find(place->view()) : indexByPlace.end();
+        if (known == indexByPlace.end()) {
+            if (place) indexByPlace.emplace(place->view(), found.size());
+            found.push_back(item);
+        } else if (item->timestamp >= found[known->second]->timestamp) {
+            found[known->second] = item;
+        }
+    }
     auto* items = make<Items>();
-    for (auto* entry : ItemsOf<BaseDictionary>(isSingle ? Array(member) : castToBaseArray(member)))
-        items->addObject(kind == Documents ? make<OrbelkCloudDocumentItem>(entry, getGroup())
-                                           : make<OrbelkCloudDataItem>(entry, kind, getGroup()));
+    for (OrbelkCloudDataItem* item : found) items->addObject(item);
     return items;
 }

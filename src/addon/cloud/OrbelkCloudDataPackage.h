@@ -19,7 +19,8 @@ public:
     BaseString* getMessage() const { return orEmpty(getDescription())->stringForKey("message"_S); }
     int64_t getTimestamp() const { return orEmpty(getDescription())->longLongForKey("timestamp"_S); }
 
-    /// In the order of the description. Of waypoints, airspaces and obstacles there is one item at most.
+    /// In the order of the description. Of waypoints, airspaces and obstacles there is one item at most, and of several
+    /// uploads under one name the newest.
     Items* itemsOfKind(CloudItemKind kind) const { return items_[static_cast<std::size_t>(kind)]; }
 
 private:

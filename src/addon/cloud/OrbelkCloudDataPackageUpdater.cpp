@@ -4,6 +4,8 @@
 
 #include "addon/cloud/OrbelkCloudController.h"
 #include "communication/BaseCurlDownloadQueue.h"
+#include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
@@ -50,13 +52,14 @@ void Updater::compareDocumentFolders(BaseArray* folders) {
 void Updater::compareLocalFiles(BaseArray* paths, CloudItemKind kind) {
     for (BaseString* path : ItemsOf<BaseString>(paths)) {
         BaseAutoreleaseInstance pool;
+        if (make<BaseFile>(path)->isDirectory()) continue;
         OrbelkCloudDataItem* local =
             kind == Documents ? make<OrbelkCloudDocumentItem>(path) : make<OrbelkCloudDataItem>(path, kind);
         localItems->addObject(local);
         for (OrbelkCloudDataItem* item : *package->itemsOfKind(kind)) {
             if (!item->matchesLocalItem(local)) continue;
             item->present = local->matched = true;
-            if (!objectsAreEqual(item->md5, local->md5)) queue(item);
+            if (!BaseMD5::areEqual(item->md5, local->md5)) queue(item);
             break;
         }
         if (!local->matched) removals->addObject(local);

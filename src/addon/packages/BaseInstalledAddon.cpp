@@ -10,6 +10,7 @@
 #include "addon/packages/BaseStoreCatalog.h"
 #include "addon/packages/sortByName.h"
 #include "communication/BaseCurlDownloadQueue.h"
+#include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
 #include "core/io/fileNames.h"
@@ -17,6 +18,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/BaseNull.h"
 #include "core/remote/onMainThread.h"
+#include "core/threads/logExceptions.h"
 #include "platform/file_lock.h"
 
 using Addon = BaseInstalledAddon;
@@ -83,6 +85,7 @@ Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     setFilePath(formatted("%S%P.bir", documentsFolder(), key));
     storedEdition_ = BaseFile::editionAtPath(filePath());
     if (!load()) setModified(false);  // a package that was only asked about needs no file
+    const auto locked = lock();
     refreshResourceSizes(true);
     announcedState_ = stateCode();
 }
@@ -93,11 +96,30 @@ void Addon::didLoad() {
     storedContent_ = static_cast<BaseDictionary*>(content->copy(CopyValues));
 }
 
-std::unique_lock<std::recursive_mutex> Addon::lock() {
-    auto locked = BaseDocument::lock();
-    const uint64_t edition = BaseFile::editionAtPath(filePath());
-    if (std::exchange(storedEdition_, edition) != edition && catchUp()) updateInstalledResources();
-    return locked;
+Addon::Turn::Turn(Addon* addon, std::unique_lock<std::recursive_mutex> locked)
+    : addon_(addon), locked_(std::move(locked)) {
+    ++addon->turns_;
+}
+
+Addon::Turn::Turn(Addon* addon) : Turn(addon, addon->BaseDocument::lock()) {
+    const uint64_t edition = BaseFile::editionAtPath(addon->filePath());
+    if (std::exchange(addon->storedEdition_, edition) != edition && addon->catchUp()) addon->updateInstalledResources();
+}
+
+Addon::Turn::~Turn() {
+    if (--addon_->turns_ > 0 || !std::exchange(addon_->isCompared_, false)) return;
+    runLoggingExceptions("The new state of a package", [this] {
+        const PackageStateCode state = addon_->stateCode();
+        const bool isNew = std::exchange(addon_->announcedState_, state) != state;
+        locked_.unlock();
+        if (isNew) addon_->announceState();
+    });
+}
+
+void Addon::announceState() {
+    BaseAutoreleaseInstance pool;
+    logDebug("Our addon has now the state %S", getStatusText());
+    NotificationCenter::notify(notification::packageStateChanged, Dict("key"_S, key), this);
 }
 
 /// What another program has written since, except for resources that this one has installed anew.
@@ -276,7 +298,7 @@ BaseArray* Addon::getCatalogResourcesInformation() {
 
 void Addon::updateInstalledResources() {
     BaseAutoreleaseInstance pool;
-    auto locked = lock();
+    const auto locked = lock();
     refreshResourceSizes(true);
     updates_->removeAllObjects();
     uninstalled_->removeAllObjects();
@@ -285,14 +307,11 @@ void Addon::updateInstalledResources() {
         BaseDictionary *resource = catalogResources_->objectForKey(resourceKey), *record = recordOf(resourceKey);
         if (!record)
             uninstalled_->setObjectForKey(resource, resourceKey);
-        else if (!objectsAreEqual(record->stringForKey("hash"_S), resource->stringForKey("hash"_S)))
+        else if (!BaseMD5::areEqual(record->stringForKey("hash"_S), resource->stringForKey("hash"_S)))
             updates_->setObjectForKey(resource, resourceKey);
     }
     knownUpdates_ = updates_->count();
-    if (const PackageStateCode state = stateCode(); std::exchange(announcedState_, state) == state) return;
-    locked.unlock();  // listeners may ask other packages, for which somebody waits who needs this one
-    logDebug("Our addon has now the state %S", getStatusText());
-    NotificationCenter::notify(notification::packageStateChanged, Dict("key"_S, key), this);
+    isCompared_ = true;
 }
 
 Addon::PackageStateCode Addon::stateCode() {
@@ -366,7 +385,7 @@ void Addon::requestDownloadUpdates() { requestDownloads(&Addon::updates_); }
 void Addon::requestDownloads(const Retained<Resources> Addon::*resources) {
     for (Addon* package : packages()) {
         BaseAutoreleaseInstance pool;
-        package->lock().unlock();  // what another program has installed meanwhile isn't wanted any more
+        package->lock();  // what another program has installed meanwhile isn't wanted any more
         auto* wanted = sortByName((package->*resources)->allValues());
         BaseString* name = package->getName();
         rpc::runAndWaitOnMainThread([&] {

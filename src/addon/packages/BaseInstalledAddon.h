@@ -91,8 +91,25 @@ private:
     void takeIn(BaseDictionary* stored) override;
     void didSave() override { updateInstalledResources(); }
 
-    /// The document's lock, after what other programs have installed or removed since was taken in.
-    std::unique_lock<std::recursive_mutex> lock();
+    /// Holds the document's lock, after what other programs have installed or removed since was taken in.
+    ///
+    /// A new state is announced when a thread's outermost turn has let go of the lock: listeners may ask other
+    /// packages, for which somebody waits who needs this one.
+    class Turn {
+    public:
+        explicit Turn(BaseInstalledAddon* addon);
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
+        ~Turn();
+
+    private:
+        Turn(BaseInstalledAddon* addon, std::unique_lock<std::recursive_mutex> locked);
+
+        BaseInstalledAddon* const addon_;
+        std::unique_lock<std::recursive_mutex> locked_;
+    };
+    Turn lock() { return Turn(this); }
+    void announceState();
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
     bool areDetailsCurrent();
     /// Asks for the files of the package and its parts that are not current. Puts the answers under the packages' keys.
@@ -122,6 +139,8 @@ private:
     const Retained<BaseTypedArray<BaseInstalledAddon>> subAddons_ = makeRetained<BaseTypedArray<BaseInstalledAddon>>();
 
     // Under the document's lock
+    int32_t turns_ = 0;                       ///< of the thread that has it
+    bool isCompared_ = false;                 ///< with the catalogue, since the state was last announced
     Retained<BaseDictionary> storedContent_;  ///< of the file, when this package last read or wrote it
     uint64_t storedEdition_ = 0;              ///< of the file then
     Retained<BaseDictionary> summary_;        ///< the file's "metadata", by the last details that were known

@@ -51,20 +51,21 @@ bool Addon::hasAnyResource() {
 
 bool Addon::lacksAnyResource() {
     for (Addon* package : packages()) {
+        if (package->uninstalledCount() > 0) return true;
         const auto locked = package->lock();
         const bool isDescribed = package->getCatalogBundleInformation();
         const int32_t knownCount = isDescribed ? 0 : orEmpty(package->summary_.get())->intForKey("allCnt"_S);
-        if (knownCount > package->presentCount_ || package->uninstalledCount() > 0) return true;
+        if (knownCount > package->presentCount_) return true;
     }
     return false;
 }
 
 BaseString* Addon::installedText() {
-    const auto locked = lock();
     const bool isPresent = hasAnyResource();
     // Of a package that the catalogue has not described, nothing is known to be missing, and nothing to be there.
     const bool isComplete = !lacksAnyResource() && (isPresent || getCatalogBundleInformation());
     BaseString* text = localizedText(isComplete ? "Installed"_S : isPresent ? "kPartlyInstalled"_S : "Not installed"_S);
+    const auto locked = lock();  // not before: who waits for a part may have this package
     if (presentCount_ > 0) text = formatted("%s, %.1kB", text, totalSize_.load());
     BaseString* released = orEmpty(getCatalogBundleInformation())->stringForKey("release_date"_S);
     return released ? formatted("%s, %s %s", text, localizedText("kReleaseDate"_S), released) : text;

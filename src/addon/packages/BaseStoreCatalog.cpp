@@ -2,6 +2,7 @@
 
 #include "addon/services/serviceRequests.h"
 #include "communication/URLHelper.h"
+#include "communication/answerText.h"
 #include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
@@ -82,7 +83,7 @@ BaseArray* BaseStoreCatalog::getBundlesForKeys(BaseArray* keys) {
         serviceRequests::post(formatted("%S%P%P", catalogURL_.get(), language(), "getBundlesForKeys"),
                               formatted("keys=%S", BaseString::componentsJoinedByString(encoded, ","_S)),
                               "application/x-www-form-urlencoded; charset=utf-8"_S);
-    BaseArray* bundles = castToBaseArray(JSONParser::parseJSON(answer, false));
+    BaseArray* bundles = castToBaseArray(JSONParser::parseJSON(answerText(answer), false));
     if (isLogged(LogLevel::Debug))
         logDebug("Requested BundlesForKeys : %@. Got : %S", keys, toString(bundles, describe::JSON));
     return bundles;
@@ -94,7 +95,7 @@ BaseObject* BaseStoreCatalog::contentFromQuery(BaseString* query) {
         logWarning("BaseStoreCatalog::contentFromQuery server communication failed. Query is %S", query);
         return nullptr;
     }
-    BaseObject* content = JSONParser::parseJSON(answer, false);
+    BaseObject* content = JSONParser::parseJSON(answerText(answer), false);
     if (!content)
         logWarning("BaseStoreCatalog::contentFromQuery result parsing failed. Query is %S, Content is %S", query,
                    answer->view());

@@ -85,14 +85,15 @@ void OrbelkServicesController::setToken(BaseString* token) {
 void OrbelkServicesController::setAccessToken(BaseString* accessToken, BaseString* method) {
     BaseAutoreleaseInstance pool;
     if (accessToken && !account()->isNameAlone()) leaveAccount();
-    account()->accessTokenMethod.set(method);
-    account()->accessToken.set(accessToken);
+    account()->setAccessToken(accessToken, method);
     if (accessToken) OrbelkCloudController::sharedInstance()->closeSession();
 }
 
 /// Call before taking the credentials of another user.
 void OrbelkServicesController::leaveAccount() {
     if (UserAccount* account = this->account(); !account->isFree()) endSession(account, LoggedOut);
+    // Who hears of that may log somebody in at once. The user to come has the last word, and nobody hears of it again.
+    if (UserAccount* account = this->account(); !account->isFree()) endSession(account, NoCredentials);
 }
 
 // Logging in and out
@@ -134,8 +135,7 @@ bool OrbelkServicesController::login() {
 BaseDictionary* OrbelkServicesController::sendLogin(UserAccount* account) {
     if (BaseString* accessToken = account->accessToken.get()) {
         BaseString* url = urlOfMethod(account->accessTokenMethod.get());
-        account->accessToken.set(nullptr);
-        account->accessTokenMethod.set(nullptr);
+        account->setAccessToken(nullptr, nullptr);
         BaseString* form = BaseURL::queryStringFromDictionary(Dict("access_token"_S, accessToken));
         return serviceRequests::replyIn(serviceRequests::post(url, form, "application/x-www-form-urlencoded"_S), url);
     }
@@ -164,7 +164,7 @@ void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary
 
 /// Forgets the old session before it posts the new state, since a subscriber may log in again at once.
 void OrbelkServicesController::endSession(UserAccount* account, ServicesSessionState state) {
-    const auto next = makeRetained<UserAccount>(state, state == LoggedOut ? nullptr : account->lastLoginReply.get());
+    const auto next = makeRetained<UserAccount>(state, state == Refused ? account->lastLoginReply.get() : nullptr);
     {
         const std::lock_guard lock(accountLock_);
         if (account_ != account) return;
@@ -183,7 +183,8 @@ bool OrbelkServicesController::logout() {
     const bool wasOver =
         hasResult(reply, "nok"_S) && objectsAreEqual(reply->objectForKey("error"_S), "not_authenticated"_S);
     const bool isSameSession = objectsAreEqual(sessionId, account->sessionId.get());
-    if ((hasResult(reply, "ok"_S) || wasOver) && isSameSession) endSession(account, LoggedOut);
+    const bool isOpen = sessionId && account->hasSession();
+    if ((hasResult(reply, "ok"_S) || wasOver || !isOpen) && isSameSession) endSession(account, LoggedOut);
     return account != this->account() || !account->hasSession();
 }
 

@@ -46,7 +46,8 @@ public:
     /// By the access token, else the token, else name and password. Opens the cloud session as well. False also when
     /// other credentials were set before the answer came: it is dropped then.
     virtual bool login();
-    /// Closes the cloud session as well. False while the session goes on.
+    /// Closes the cloud session as well. False while the session goes on, which only the server can end. Without one
+    /// the user is forgotten on this device, whatever the server says.
     bool logout();
 
     ServicesSessionState getState() { return account()->state; }

@@ -33,13 +33,20 @@ bool UserAccount::isNamed(BaseString* name) {
 
 bool UserAccount::fits(BaseString* name, BaseString* givenPassword) {
     BaseString* known = password.get();
-    return isNamed(name) && (isEmpty(known) || isEmpty(givenPassword) || known->isEqual(givenPassword));
+    return isNamed(name) &&
+           (isEmpty(givenPassword) || (isEmpty(known) ? isNameAlone() : known->isEqual(givenPassword)));
 }
 
 BaseString* UserAccount::userName() {
     if (BaseString* name = answeredName.get(); !isEmpty(name)) return name->lowercaseString();
     if (BaseString* name = login.get(); !isEmpty(name)) return userNamed(name);
-    return isFirst_ ? nullptr : ""_S;
+    return isPerhapsTheLast_ ? nullptr : ""_S;
+}
+
+void UserAccount::setAccessToken(BaseString* newToken, BaseString* method) {
+    if (newToken) isPerhapsTheLast_ = false;
+    accessTokenMethod.set(method);
+    accessToken.set(newToken);
 }
 
 BaseDictionary* UserAccount::sessionRequest() {

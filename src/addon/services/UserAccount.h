@@ -23,7 +23,7 @@ public:
     UserAccount() = default;
     /// For a user who comes after another one.
     UserAccount(ServicesSessionState state, BaseDictionary* lastLoginReply)
-        : state(state), lastLoginReply(lastLoginReply), isFirst_(false) {}
+        : state(state), lastLoginReply(lastLoginReply), isPerhapsTheLast_(false) {}
 
     bool hasCredentials();
     bool hasSession() const;
@@ -33,11 +33,13 @@ public:
     bool isNameAlone() { return logins == 0 && login.get() && !token.get() && !accessToken.get(); }
     /// By the name that was typed or the one that the service has given; an address may be that of several users.
     bool isNamed(BaseString* name);
-    /// The name is this user's, and the password no other than before.
+    /// The name is this user's, and the password, if one is given, no other than before.
     bool fits(BaseString* name, BaseString* givenPassword);
-    /// The name that identifies the user, see `userNamed`. While none is known, null for the first user of this
-    /// process, and empty for any later one.
+    /// The name that identifies the user, see `userNamed`. While none is known, null if this may be the one who used
+    /// the device last, else empty.
     BaseString* userName();
+    /// It may be anybody's who signs on.
+    void setAccessToken(BaseString* token, BaseString* method);
     /// What opens a session: the token, else name and password. Null without.
     BaseDictionary* sessionRequest();
     static BaseDictionary* requestByName(BaseString* login, BaseString* password);
@@ -54,7 +56,7 @@ public:
     LockedObjectSlot<BaseDictionary> lastLoginReply;
 
 private:
-    const bool isFirst_ = true;
+    std::atomic<bool> isPerhapsTheLast_ = true;  ///< the first user of this process, with nothing or a kept token
 };
 
 /// The user name that belongs to a name or address, in lower case, as earlier logins on this device have shown: the

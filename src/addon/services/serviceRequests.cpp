@@ -1,6 +1,7 @@
 #include "addon/services/serviceRequests.h"
 
 #include "communication/BaseCurlHttpRequest.h"
+#include "communication/answerText.h"
 #include "core/formats/JSONParser.h"
 #include "core/logging/log.h"
 
@@ -29,7 +30,7 @@ BaseDictionary* postJSON(BaseString* url, BaseDictionary* parameters, uint32_t f
 }
 
 BaseDictionary* replyIn(BaseBuffer* answer, BaseString* url) {
-    BaseDictionary* reply = castToBaseDictionary(JSONParser::parseJSON(answer, false));
+    BaseDictionary* reply = castToBaseDictionary(JSONParser::parseJSON(answerText(answer), false));
     if (answer && !reply) logWarning("The answer of %S is no JSON object", url);
     return reply;
 }

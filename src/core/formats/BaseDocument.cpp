@@ -140,7 +140,7 @@ bool BaseDocument::_hasValidHash(BaseDictionary* dictionary) {
 
 bool BaseDocument::save() {
     BaseAutoreleaseInstance pool;
-    const std::lock_guard turn(mutex_);
+    std::unique_lock turn(mutex_);
     if (!filePath()) return false;
     willSave();
     modified_ = false;  // what changes from here on is for the next save
@@ -151,10 +151,9 @@ bool BaseDocument::save() {
         modified_ = true;
         throw;
     }
-    if (isSaved)
-        didSave();
-    else
-        modified_ = true;
+    if (!isSaved) modified_ = true;
+    turn.unlock();
+    if (isSaved) didSave();
     return isSaved;
 }
 

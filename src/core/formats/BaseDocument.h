@@ -45,7 +45,7 @@ public:
                                                uint32_t index, bool create) override;
 
 protected:
-    // Called while the document is locked. The hooks around a save see the content that is written.
+    // Called while the document is locked, but for the last one: that is called when a save has let go of it.
     virtual void willLoad() {}
     virtual void didLoad() {}
     virtual void willSave() {}

@@ -6,6 +6,7 @@
 #include "core/formats/byteOrder.h"
 #include "core/io/BaseFile.h"
 #include "core/remote/RemoteClass.h"
+#include "core/text/characters.h"
 #include "core/values/BaseBuffer.h"
 
 namespace {
@@ -147,6 +148,10 @@ BaseString* BaseMD5::md5HexOfFile(BaseString* path) {
 BaseString* BaseMD5::md5HexOfStream(BaseFile* file) {
     BaseMD5 md5;
     return md5.appendFile(file) ? md5.hexDigest() : nullptr;
+}
+
+bool BaseMD5::areEqual(BaseString* digest, BaseString* other) {
+    return digest && other ? characters::areEqualIgnoringCase(digest->view(), other->view()) : digest == other;
 }
 
 static const RemoteClass<BaseMD5> remote{

@@ -22,6 +22,8 @@ public:
     /// Null also for a file that can't be read to its end.
     static BaseString* md5HexOfFile(BaseString* path);
     static BaseString* md5HexOfStream(BaseFile* file);
+    /// Null equals null alone. Some programs write digests in capitals.
+    static bool areEqual(BaseString* digest, BaseString* other);
 
     void appendBytes(const void* bytes, std::size_t length);
     void appendBuffer(BaseBuffer* buffer);

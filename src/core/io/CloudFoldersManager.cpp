@@ -5,6 +5,25 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseAsyncLambda.h"
 
+namespace {
+
+/// Null for names that would lead elsewhere.
+BaseString* pathOfGroup(BaseString* base, BaseString* account, BaseString* group) {
+    BaseString* name = formatted("%S-%S", account, group);
+    if (fileNames::leavesItsFolder(name->view())) return nullptr;
+    BaseString* all = formatted("%S%P", base, ".cloud");
+    if (name->view().find_first_of("/\\") == std::string_view::npos) return formatted("%S%P", all, name);
+
+    // No group lies inside the folder of another one, as it did in earlier versions.
+    BaseString* inner = formatted("%S%P", all, name);
+    name = BaseString::stringByReplacingOccurrences(name, "/"_S, "%2F"_S);
+    BaseString* path = formatted("%S%P", all, BaseString::stringByReplacingOccurrences(name, "\\"_S, "%5C"_S));
+    if (!BaseFile::fileExistsAtPath(path) && BaseFile::fileExistsAtPath(inner)) BaseFile::movePath(inner, path);
+    return path;
+}
+
+}  // namespace
+
 CloudFoldersManager* CloudFoldersManager::sharedManager(Factory factory) {
     constexpr Maker makeDefault = [] { return new CloudFoldersManager(); };
     static CloudFoldersManager* const manager = factory ? factory(makeDefault) : makeDefault();
@@ -36,10 +55,9 @@ BaseString* CloudFoldersManager::groupFolder(BaseString* base, BaseString* group
     if (!account) account = managerId_.get();
     if (!group) group = currentGroup_.get();
     if (!base || !account || !group) return nullptr;
-    BaseString* name = formatted("%S-%S", account, group);
-    if (fileNames::leavesItsFolder(name->view())) return nullptr;
-    BaseString* folder = formatted("%S%P%P", base, ".cloud", name);
-    BaseFile::createDirectoryAtPath(folder, true);
+    for (BaseString* known : *groups_) pathOfGroup(base, account, known);  // takes it out of this group's folder
+    BaseString* folder = pathOfGroup(base, account, group);
+    if (folder) BaseFile::createDirectoryAtPath(folder, true);
     return folder;
 }
 

@@ -12,7 +12,7 @@ inline constexpr BaseString* cloudEnvironmentChanged = "cloudEnvironmentHasChang
 }  // namespace notification
 
 /// Knows where the data lies that the user shares through a cloud account: each group has a folder of its own beside
-/// the local data of a kind, "BASE/.cloud/ACCOUNT-GROUP". For any thread.
+/// the local data of a kind, "BASE/.cloud/ACCOUNT-GROUP", where "/" in names becomes "%2F". For any thread.
 ///
 /// The cloud session sets account and groups. A platform with a cloud service of its own derives from this class; the
 /// shared manager of all others knows no base folders.

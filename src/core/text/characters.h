@@ -35,6 +35,12 @@ inline std::string lowercased(std::string_view text) {
     return result;
 }
 
+/// Some programs put the mark before all that they write in UTF-8.
+constexpr std::string_view withoutByteOrderMark(std::string_view text) {
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    return text.starts_with(mark) ? text.substr(mark.size()) : text;
+}
+
 /// Without blanks and line breaks at both ends.
 constexpr std::string_view trimmed(std::string_view text) {
     while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);

@@ -5,6 +5,7 @@
 #include "communication/BaseCurlHttpRequest.h"
 #include "communication/DownloadedFile.h"
 #include "communication/URLHelper.h"
+#include "communication/answerText.h"
 #include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
 #include "core/io/BaseFile.h"
@@ -195,7 +196,8 @@ bool VDNotamsSource::poll() {
     if (!needsAll) url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
     BaseDictionary* answer = nullptr;
     const auto ask = [&] {
-        answer = cast<BaseDictionary>(JSONParser::parseJSON(newRequest()->sendGetRequest(url), false));
+        BaseBuffer* text = answerText(newRequest()->sendGetRequest(url));
+        answer = cast<BaseDictionary>(JSONParser::parseJSON(text, false));
         return answer != nullptr;
     };
     if (!whileDownloading(ask)) {
@@ -261,7 +263,7 @@ bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
 bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
     if (!tableName_) return true;  // nothing to change before the first database, which the list may still bring
     BaseBuffer* bytes = newRequest()->sendGetRequest(file->stringForKey("url"_S, ""_S));
-    if (!bytes || !BaseMD5::md5HexOfBuffer(bytes)->isEqual(file->stringForKey("checksum"_S))) return false;
+    if (!bytes || !BaseMD5::areEqual(BaseMD5::md5HexOfBuffer(bytes), file->stringForKey("checksum"_S))) return false;
     auto* updates = parseProtobufMessage<Aero::NotamUpdates>(bytes);
 
     SQLWrapper* database = getDatabase();

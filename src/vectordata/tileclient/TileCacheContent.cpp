@@ -35,7 +35,7 @@ bool TileCache::fitsChecksum(BaseObject* data, BaseString* md5) {
     BaseString* checksum = withoutMacroMark(md5);
     if (checksum->isEmpty()) return true;
     auto* bytes = cast<BaseBuffer>(data);
-    return checksum->isEqual(bytes ? BaseMD5::md5HexOfBuffer(bytes) : BaseObject::toString(data));
+    return BaseMD5::areEqual(checksum, bytes ? BaseMD5::md5HexOfBuffer(bytes) : BaseObject::toString(data));
 }
 
 std::optional<TileCache::NewTile> TileCache::newTile(int64_t id) const {

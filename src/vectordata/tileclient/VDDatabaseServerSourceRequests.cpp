@@ -177,7 +177,7 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     BaseString* checksum = code ? str(code->text()) : task.arguments->stringForKey("checksum"_S, ""_S);
     if (checksum->isEmpty()) return failTask(formatted("tile %d has no checksum", number));
     if (const auto stored = cache_->row(number);
-        stored && checksum->isEqual(TileCache::withoutMacroMark(stored->md5))) {
+        stored && BaseMD5::areEqual(checksum, TileCache::withoutMacroMark(stored->md5))) {
         cache_->confirm(id);
         if (id == TileCache::tileListId) cache_->readTileList();
         return kTaskDone;
@@ -196,7 +196,7 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
         return task.httpStatus == 0 ? retryWhenInReach(task) : retryLater(task);
     }
     ++downloadHalves_;
-    if (!checksum->isEqual(BaseMD5::md5HexOfBuffer(bytes)))
+    if (!BaseMD5::areEqual(checksum, BaseMD5::md5HexOfBuffer(bytes)))
         return failTask(formatted("tile %d doesn't have its checksum", number));
     noteAnswer();
     return keepTile(id, checksum, bytes);

@@ -1,5 +1,6 @@
 #include "vectordata/tileclient/tileProtocol.h"
 
+#include "communication/answerText.h"
 #include "core/formats/JSONParser.h"
 #include "core/objects/Description.h"
 #include "core/text/Format.h"
@@ -20,8 +21,8 @@ BaseString* metadataAddress(BaseString* server, BaseString* layer) {
 }
 
 BaseDictionary* metadataFromAnswer(BaseBuffer* answer, BaseString* layer) {
-    auto* metadata =
-        orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answer)))->objectForKey<BaseDictionary>(layer);
+    auto* metadata = orEmpty(cast<BaseDictionary>(JSONParser::parseForeignJSON(answerText(answer))))
+                         ->objectForKey<BaseDictionary>(layer);
     auto* triples = orEmpty(metadata)->objectForKey<BaseArray>("metadata"_S);
     if (!triples) return nullptr;
     metadata->removeObjectForKey("metadata"_S);
@@ -57,7 +58,8 @@ BaseString* batchQuestion(const CompactNumberSet& tiles, BaseDictionary* metadat
 }
 
 BaseDictionary* entriesFromAnswer(BaseBuffer* answer, BaseString* layer) {
-    return orEmpty(cast<BaseDictionary>(JSONParser::parseJSON(answer, false)))->objectForKey<BaseDictionary>(layer);
+    return orEmpty(cast<BaseDictionary>(JSONParser::parseJSON(answerText(answer), false)))
+        ->objectForKey<BaseDictionary>(layer);
 }
 
 BaseDictionary* entryOfTile(BaseDictionary* entries, int64_t number) {

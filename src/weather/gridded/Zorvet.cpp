@@ -6,6 +6,7 @@
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "communication/URLHelper.h"
+#include "communication/answerText.h"
 #include "core/formats/JSONParser.h"
 #include "core/formats/byteOrder.h"
 #include "core/logging/log.h"
@@ -100,14 +101,14 @@ Zorvet::TileHeader::TileHeader(std::span<const uint8_t, size> bytes)
 
 BaseDictionary* Zorvet::loadDefinition(int32_t sourceId) {
     BaseBuffer* answer = newRequest()->sendGetRequest(formatted("%S?format=def&compr=%u", serviceURL(), compression));
-    BaseArray* sources = orEmpty(cast<BaseArray>(JSONParser::parseJSON(answer, false)));
+    BaseArray* sources = orEmpty(cast<BaseArray>(JSONParser::parseJSON(answerText(answer), false)));
     return cast<BaseDictionary>(sources->objectAtIndex(static_cast<uint32_t>(sourceId)));
 }
 
 BaseString* Zorvet::loadLevels(int32_t sourceId) {
     BaseBuffer* answer = newRequest()->sendGetRequest(
         formatted("%S?format=levels&compr=%u&srcid=%d", serviceURL(), compression, sourceId));
-    return answer ? str(answer->view()) : nullptr;
+    return answer ? str(answerText(answer)->view()) : nullptr;
 }
 
 Zorvet::Zorvet(double tileWidth, double tileHeight, std::span<const int64_t> identifiers)

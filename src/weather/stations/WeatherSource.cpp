@@ -4,6 +4,7 @@
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "communication/URLHelper.h"
+#include "communication/answerText.h"
 #include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
 #include "core/io/dataFolders.h"
@@ -215,7 +216,8 @@ BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {
     BaseAutoreleaseInstance pool;
     auto* request = make<BaseCurlHttpRequest>();
     request->setTimeout(requestTimeout);
-    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(request->sendGetRequest(makeQuery(stations)), false));
+    BaseBuffer* text = answerText(request->sendGetRequest(makeQuery(stations)));
+    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(text, false));
     if (!answer) return downloaded;
 
     logInfo("Downloaded weather data for stations: %@", stations);

@@ -49,6 +49,18 @@ TEST_F(CloudFoldersManagerTest, EachGroupHasAFolderInTheAccount) {
     EXPECT_EQ(folders("a"_S), "");
 }
 
+TEST_F(CloudFoldersManagerTest, NoGroupLiesInTheFolderOfAnother) {
+    BaseFile::createDirectoryAtPath(str(folder.path(".cloud/A-a/young")), true);
+    BaseFile::writeStringToFile(str(folder.path(".cloud/A-a/young/x.db")), "theirs"_S);  // by an earlier version
+    manager->addGroup("a/young"_S, false);
+    manager->addGroup("a\\old"_S, false);
+    EXPECT_EQ(folders("a"_S), "BASE/.cloud/A-a");
+    EXPECT_EQ(manager->directoriesInFolders(base, "a"_S, false)->count(), 0u);
+    EXPECT_EQ(folders("__All_Groups__"_S),
+              "BASE/.cloud/A-a BASE/.cloud/A-a%2Fyoung BASE/.cloud/A-a%5Cold BASE/.cloud/A-b");
+    EXPECT_TRUE(BaseFile::fileExistsAtPath(str(folder.path(".cloud/A-a%2Fyoung/x.db"))));
+}
+
 TEST_F(CloudFoldersManagerTest, WhatWouldLieElsewhereIsRefused) {
     for (const char* group : {"x/../../../outside", "x\\..\\..\\outside"})
         EXPECT_EQ(manager->groupFolder(base, str(group)), nullptr) << group;

@@ -180,6 +180,18 @@ TEST_F(NotamsSource, AppliesAnUpdateWhollyOrNotAtAllButPassesOverARowThatCanNeve
     EXPECT_TRUE(comesToHold("2 4"));
 }
 
+TEST_F(NotamsSource, SendsBackChecksumsAsItHasReceivedThem) {
+    server.setFault("/notams/get_files", Fault::OtherForm);
+    service.publishDatabase(rows({1}));
+    service.publishUpdate(rows({2}));
+    start();
+    ASSERT_TRUE(comesToHold("1 2") && hasPolled());
+    const std::string path = server.requests("/notams/get_files").back().path;
+    const std::string checksum = path.substr(path.find('=') + 1);
+    EXPECT_EQ(checksum.size(), 32u);
+    EXPECT_EQ(checksum.find_first_of("abcdef"), std::string::npos) << checksum;
+}
+
 TEST_F(NotamsSource, KeepsItsDatabaseWhenAFileHasItsChecksumButNoSense) {
     service.publishDatabase(rows({1}));
     start();

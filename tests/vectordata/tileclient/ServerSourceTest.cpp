@@ -93,6 +93,21 @@ TEST_F(ServerSource, AtItsFirstStartFetchesTheViewWithItsAncestorsAndTellsItsLis
     EXPECT_TRUE(reaches("#NextDisplay"_S, kVDDownloaded));
 }
 
+TEST_F(ServerSource, TakesAnswersInTheFormOfOtherServers) {
+    for (const char* path : {"/tiles/layers", "/tiles/get_tiles"}) server.setFault(path, Fault::OtherForm);
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    const std::size_t files = requests("/tiles/data");
+    stop();
+    server.setFault("/tiles/get_tiles", Fault::None);
+    ASSERT_TRUE(start());
+    keep("near home"_S, zurich);
+    ASSERT_TRUE(reaches("near home"_S, kVDDownloaded));
+    EXPECT_EQ(requests("/tiles/data"), files);
+    EXPECT_TRUE(has(zurich));
+}
+
 TEST_F(ServerSource, ServesItsCacheWithoutANetworkAndCatchesUpWhenThatReturns) {
     lookAt(zurich);
     ASSERT_TRUE(start());
