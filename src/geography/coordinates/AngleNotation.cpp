@@ -40,9 +40,13 @@ double joinedAngle(double degrees, double minutes, double seconds) {
     return std::copysign(std::abs(degrees) + minutes / 60 + seconds / 3600, degrees);
 }
 
+// What people write behind degrees and minutes.
+
 bool skipAny(TextScanner& scanner, std::initializer_list<std::string_view> marks) {
     return std::ranges::any_of(marks, [&](std::string_view mark) { return scanner.skip(mark); });
 }
+bool skipDegreeMark(TextScanner& scanner) { return skipAny(scanner, {"°", "º", ":", "D", "d"}); }
+bool skipMinuteMark(TextScanner& scanner) { return skipAny(scanner, {"′", "'", "’", ":", "M", "m"}); }
 
 /// Seconds may be missing unless they are asked for.
 std::optional<LetteredAngle> scanAngle(std::string_view text, bool needsSeconds) {
@@ -52,7 +56,7 @@ std::optional<LetteredAngle> scanAngle(std::string_view text, bool needsSeconds)
     if (!degrees || !scanner.skip("°")) return std::nullopt;
     const auto minutes = scanner.number();
     if (!minutes) return std::nullopt;
-    const bool hasMark = scanner.skip("′") || (!needsSeconds && scanner.skip("'"));
+    const bool hasMark = needsSeconds ? scanner.skip("′") : skipMinuteMark(scanner);
     const auto seconds = hasMark ? scanner.number() : std::nullopt;
     if (needsSeconds && !seconds) return std::nullopt;
     return LetteredAngle{letter, joinedAngle(*degrees, *minutes, seconds.value_or(0))};
@@ -82,13 +86,15 @@ char hemisphereIn(std::string_view rest) {
 }
 
 /// A number, as a rule of degrees alone. Minutes, seconds and a hemisphere behind it count, anything else there
-/// doesn't. Null without a number, NaN for a hemisphere of the other angle.
+/// doesn't. Null without a sensible number, NaN for a hemisphere of the other angle.
 std::optional<double> scanDecimalAngle(std::string_view text, char positive, char negative) {
     TextScanner scanner(text);
     const auto degrees = scanner.number();
     if (!degrees) return std::nullopt;
-    const auto minutes = skipAny(scanner, {"°", ":"}) ? scanner.number() : std::nullopt;
-    const auto seconds = minutes && skipAny(scanner, {"′", "'", ":"}) ? scanner.number() : std::nullopt;
+    const auto minutes = skipDegreeMark(scanner) ? scanner.number() : std::nullopt;
+    const auto seconds = minutes && skipMinuteMark(scanner) ? scanner.number() : std::nullopt;
+    const auto isOutOfRange = [](std::optional<double> part) { return part && !(*part >= 0 && *part < 60); };
+    if (isOutOfRange(minutes) || isOutOfRange(seconds)) return std::nullopt;
     const double angle = joinedAngle(*degrees, minutes.value_or(0), seconds.value_or(0));
     const char letter = hemisphereIn(scanner.rest());
     return letter ? LetteredAngle{letter, angle}.signedBy(positive, negative) : angle;

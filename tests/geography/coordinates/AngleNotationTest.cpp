@@ -76,6 +76,7 @@ TEST(AngleNotation, TakesAlsoWhatTheFormatDoesntAskFor) {
         {DegDec, "33.45 S", "-70.5° W", {-70.5, -33.45}},
         {DegDec, "47°30′", "8°15'36\" east", {8.26, 47.5}},
         {DegDec, "-0°30'", "8:15:36 m", {8.26, -0.5}},
+        {DegDec, "47º30’36” S", "8D15M36 W", {-8.26, -47.51}},
         {DegMinDec, "N 47°22′54″", "W 8°15'36\"", {-8.26, 47.381666666667}},
         {DegMin, "S -47°30′", "E 8°15′", {8.25, -47.5}},
     };
@@ -86,6 +87,7 @@ TEST(AngleNotation, TakesAlsoWhatTheFormatDoesntAskFor) {
         EXPECT_NEAR(reading.position.longitude, c.expected.longitude, 1e-9) << c.longitude;
     }
     EXPECT_EQ(parseAngles(DegDec, "8.5 E", "47.5 N").fault.field, 1) << "the angles are in the wrong fields";
+    EXPECT_EQ(parseAngles(DegDec, "47.5", "8°75'").fault.field, 2);
 }
 
 TEST(AngleNotation, TakesACommaForTheDecimalSign) {
