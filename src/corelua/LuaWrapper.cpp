@@ -11,6 +11,7 @@
 #include "core/text/characters.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "corelua/BaseObjectUserdata.h"
+#include "platform/plain_locale.h"
 
 extern "C" {
 #include <lfs.h>
@@ -169,6 +170,7 @@ void LuaWrapper::protect(const std::function<void()>& work) {
     };
 
     const Lock lock = scopedLock();
+    const platform::PlainLocale numbers;  // Lua reads and writes them by the C library
     if (!lua_checkstack(state_, 2)) error("stack overflow"_S, false);
     lua_pushcfunction(state_, runCall);
     lua_pushlightuserdata(state_, &call);

@@ -40,6 +40,9 @@ struct FileStatus {
 FileStatus fileStatus(std::string_view path);
 bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified);
 
+/// Whether a name may hold anything but "/". Windows refuses some characters and names, and drops others.
+bool takesAnyName();
+
 /// Whether the entry itself only points to another one, which may be missing.
 bool isLink(std::string_view path);
 /// Deletes a file, an empty folder, or a link without what it points to.

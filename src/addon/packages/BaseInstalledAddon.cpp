@@ -142,8 +142,7 @@ void Addon::takeIn(BaseDictionary* stored) {
 
 /// Only the file has a summary, for code that lists packages without opening them.
 bool Addon::saveContent() {
-    const platform::FileLock turn(
-        fileNames::encodedPath(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
+    const platform::FileLock turn(fileNames::pathOnDisk(formatted("%S%P", documentsFolder(), "packages.lock")->view()));
     if (!catchUp()) return false;
     if (getCatalogBundleInformation() && getName())
         summary_ = Dict("wholePackageName"_S, getName(), "allCnt"_S, catalogResources_->count());

@@ -29,7 +29,7 @@ std::string reasonNotToOpen(const std::string& path) {
 }
 
 std::string systemPath(BaseString* path) {
-    return std::string(paths::withoutTrailingSlash(fileNames::encodedPath(orEmpty(path)->view())));
+    return std::string(paths::withoutTrailingSlash(fileNames::pathOnDisk(orEmpty(path)->view())));
 }
 
 std::string hiddenPathBeside(const std::string& path, std::string_view extension) {
@@ -403,7 +403,7 @@ bool BaseFile::movePath(BaseString* source, BaseString* destination) {
 }
 
 std::FILE* fopenUTF8(const char* path, const char* mode) {
-    return platform::openFile(fileNames::encodedPath(path), mode);
+    return platform::openFile(fileNames::pathOnDisk(path), mode);
 }
 
 static const RemoteClass<BaseFile> remote{

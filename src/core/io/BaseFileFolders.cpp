@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-fs::path systemPath(BaseString* path) { return platform::filePath(fileNames::encodedPath(path->view())); }
+fs::path systemPath(BaseString* path) { return platform::filePath(fileNames::pathOnDisk(path->view())); }
 
 /// For its owner alone: routes and secrets lie in such folders.
 bool makeFolder(const fs::path& folder, std::error_code& error) {
@@ -59,7 +59,7 @@ bool deleteContents(const fs::path& folder) {
 
 bool BaseFile::createDirectoryAtPath(BaseString* path, bool recursive) {
     if (!path) return false;
-    const std::string folder(paths::withoutTrailingSlash(fileNames::encodedPath(path->view())));
+    const std::string folder(paths::withoutTrailingSlash(fileNames::pathOnDisk(path->view())));
     std::error_code error;
     if (makeFolder(platform::filePath(folder), error)) return true;
     if (!recursive) return false;

@@ -35,7 +35,7 @@ bool matchesWildcards(std::string_view name, std::string_view pattern) {
 }
 
 platform::FileStatus statusAt(BaseString* path) {
-    return platform::fileStatus(fileNames::encodedPath(orEmpty(path)->view()));
+    return platform::fileStatus(fileNames::pathOnDisk(orEmpty(path)->view()));
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ BaseString* BaseFile::temporaryFilePath(BaseString* suffix) {
 BaseFile* BaseFile::createTemporaryFile(BaseString* suffix) {
     for (int attempt = 0; attempt < 10; ++attempt) {
         BaseString* path = temporaryFilePath(suffix);
-        std::FILE* created = platform::openFile(fileNames::encodedPath(path->view()), "wbx");
+        std::FILE* created = platform::openFile(fileNames::pathOnDisk(path->view()), "wbx");
         if (!created) continue;
         std::fclose(created);
         auto* file = make<BaseFile>(path);
@@ -108,7 +108,7 @@ uint64_t BaseFile::editionAtPath(BaseString* path) { return statusAt(path).editi
 
 uint64_t BaseFile::availableDiskCapacity(BaseString* path) {
     std::error_code error;
-    auto place = std::filesystem::absolute(platform::filePath(fileNames::encodedPath(orEmpty(path)->view())), error);
+    auto place = std::filesystem::absolute(platform::filePath(fileNames::pathOnDisk(orEmpty(path)->view())), error);
     // What isn't there yet will be made in the nearest folder that is.
     while (!std::filesystem::exists(place, error) && place.has_relative_path()) place = place.parent_path();
     const auto space = std::filesystem::space(place, error);
@@ -126,4 +126,4 @@ BaseString* BaseFile::genericFileNameToOS(BaseString* name) {
     return name && encoded == name->view() ? name : str(encoded);
 }
 
-BaseString* BaseFile::genericPathToOS(BaseString* path) { return str(fileNames::encodedPath(orEmpty(path)->view())); }
+BaseString* BaseFile::genericPathToOS(BaseString* path) { return str(fileNames::pathOnDisk(orEmpty(path)->view())); }

@@ -9,7 +9,7 @@
 class BaseMemoryMap final : public Object<"BaseMemoryMap"> {
 public:
     BaseMemoryMap(BaseString* path, bool readOnly)
-        : map_(fileNames::encodedPath(orEmpty(path)->view()),
+        : map_(fileNames::pathOnDisk(orEmpty(path)->view()),
                readOnly ? platform::MemoryMap::ReadOnly : platform::MemoryMap::ReadWrite) {}
 
     /// Null when the file can't be mapped: it is missing, empty or in use. Read-only maps must not be written to.

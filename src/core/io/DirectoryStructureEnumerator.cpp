@@ -7,7 +7,7 @@
 namespace {
 
 bool areSame(BaseString* a, BaseString* b) {
-    const auto path = [](BaseString* generic) { return platform::filePath(fileNames::encodedPath(generic->view())); };
+    const auto path = [](BaseString* generic) { return platform::filePath(fileNames::pathOnDisk(generic->view())); };
     std::error_code error;
     return std::filesystem::equivalent(path(a), path(b), error);
 }
@@ -46,7 +46,7 @@ void DirectoryStructureEnumerator::next() {
 
 /// Only links make circles.
 bool DirectoryStructureEnumerator::leadsBack(BaseString* path) const {
-    return platform::isLink(fileNames::encodedPath(path->view())) &&
+    return platform::isLink(fileNames::pathOnDisk(path->view())) &&
            std::any_of(levels_.begin(), levels_.end(), [&](const Level& level) { return areSame(level.folder, path); });
 }
 

@@ -5,6 +5,7 @@
 #include "core/text/BaseString.h"
 #include "core/text/Utf8.h"
 #include "core/text/characters.h"
+#include "platform/files.h"
 
 namespace fileNames {
 
@@ -36,6 +37,19 @@ int encodedByteAt(std::string_view text, std::size_t position) {
     return (text[position + 2] & 0x3F) | (middle == '\x81' ? 0x40 : 0);
 }
 
+/// Without the mark in "//?/C:/a" and "//?/UNC/server/a".
+void dropMarkOfLongPaths(std::string& path) {
+    constexpr std::string_view mark = "//?/", markOfServers = "//?/UNC/";
+    if (path.starts_with(markOfServers))
+        path.replace(0, markOfServers.size(), "//");
+    else if (path.starts_with(mark) && path.find(':') == mark.size() + 1)
+        path.erase(0, mark.size());
+}
+
+bool exists(const std::string& path) {
+    return platform::fileStatus(path).kind != platform::FileKind::Missing || platform::isLink(path);
+}
+
 }  // namespace
 
 std::string encoded(std::string_view name) {
@@ -57,6 +71,7 @@ std::string encoded(std::string_view name) {
 std::string encodedPath(std::string_view path) {
     std::string generic(path);
     std::replace(generic.begin(), generic.end(), '\\', '/');
+    dropMarkOfLongPaths(generic);
     const bool hasDrive = generic.size() >= 2 && generic[1] == ':' && (generic.size() == 2 || generic[2] == '/');
 
     std::string result = generic.substr(0, hasDrive ? 2 : 0);
@@ -67,6 +82,21 @@ std::string encodedPath(std::string_view path) {
         start = end + 1;
     }
     return result;
+}
+
+std::string pathOnDisk(std::string_view path) {
+    std::string usual = encodedPath(path);
+    if (usual == path || !platform::takesAnyName() || exists(usual)) return usual;
+    std::string found;
+    for (std::size_t start = 0; start < path.size();) {
+        const std::size_t end = std::min(path.find('/', start), path.size());
+        const std::string name(path.substr(start, end - start));
+        const std::string usualName = start == 0 ? encodedPath(name) : encodedPath("/" + name).substr(1);
+        found += exists(found + name) && !exists(found + usualName) ? name : usualName;
+        if (end < path.size()) found += '/';
+        start = end + 1;
+    }
+    return found;
 }
 
 std::string decoded(std::string_view text) {

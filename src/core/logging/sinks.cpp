@@ -16,7 +16,11 @@ DebugManager* DebugManagerFile::create(std::string_view path, bool append, doubl
 }
 
 DebugManagerFile::DebugManagerFile(std::FILE* openedFile, std::string_view path, double flushInterval)
-    : file_(openedFile), path_(path), flushInterval_(flushInterval), lastFlushTime_(platform::monotonicSeconds()) {}
+    : file_(openedFile),
+      path_(path),
+      identity_(platform::fileStatus(path).identity),
+      flushInterval_(flushInterval),
+      lastFlushTime_(platform::monotonicSeconds()) {}
 
 DebugManagerFile::~DebugManagerFile() {
     if (file_) std::fclose(file_);
@@ -24,7 +28,8 @@ DebugManagerFile::~DebugManagerFile() {
 
 void DebugManagerFile::writeLine(LogLevel, BaseMutableString* line) {
     std::lock_guard lock(mutex_);
-    if (!file_ && !(file_ = platform::openFile(path_, "a"))) return;
+    if (!file_) reopen();
+    if (!file_) return;
     std::fwrite(line->utf8(), 1, line->length(), file_);
     const double now = platform::monotonicSeconds();
     if (now - lastFlushTime_ < flushInterval_) return;
@@ -34,8 +39,15 @@ void DebugManagerFile::writeLine(LogLevel, BaseMutableString* line) {
 
 void DebugManagerFile::flush() {
     std::fflush(file_);
-    if (platform::fileStatus(path_).kind != platform::FileKind::Missing) return;
+    const platform::FileStatus named = platform::fileStatus(path_);
+    const bool isAnotherFile = named.kind == platform::FileKind::Regular && named.identity != identity_;
+    if (named.kind != platform::FileKind::Missing && !isAnotherFile) return;
     // Closed first: until then, Windows keeps the name of a deleted file.
     std::fclose(file_);
+    reopen();
+}
+
+void DebugManagerFile::reopen() {
     file_ = platform::openFile(path_, "a");
+    identity_ = platform::fileStatus(path_).identity;
 }

@@ -13,7 +13,8 @@ protected:
     void writeLine(LogLevel level, BaseMutableString* line) override;
 };
 
-/// A file that is flushed at most once in an interval, and created again if it is deleted or moved.
+/// A file that is flushed at most once in an interval. If it is deleted or moved, the log goes on in the file that then
+/// has its name, which is created where it is missing.
 class DebugManagerFile final : public DebugManager {
 public:
     /// Null when the file can't be opened.
@@ -27,10 +28,12 @@ protected:
 
 private:
     void flush();
+    void reopen();
 
     std::mutex mutex_;
     std::FILE* file_;
     const std::string path_;
+    uint64_t identity_;           ///< of the open file
     const double flushInterval_;  ///< seconds
     double lastFlushTime_;
 };

@@ -33,8 +33,7 @@ void NotificationCenter::subscribeLambda(BaseObject* subscriber, BaseString* nam
 void NotificationCenter::subscribeLambdaToNames(BaseObject* subscriber, std::initializer_list<BaseString*> names,
                                                 Handler handler, NotificationThread where) {
     BaseAutoreleaseInstance pool;
-    auto* subscription = make<NotificationSubscription>(subscriber, std::move(handler), where);
-    for (auto* name : names) add(subscription, subscriber, name);
+    for (auto* name : names) add(make<NotificationSubscription>(subscriber, handler, where), subscriber, name);
 }
 
 void NotificationCenter::add(NotificationSubscription* subscription, BaseObject* subscriber, BaseString* name) {
@@ -51,8 +50,11 @@ void NotificationCenter::unsubscribe(BaseObject* subscriber, BaseString* name) {
 }
 
 void NotificationCenter::unsubscribeReference(WeakRefObject* subscriber, BaseString* name) {
-    sharedInstance()->subscriptions_->arrayForKey(name)->removeObjectsPassingTest([=](BaseObject* subscription) {
-        return static_cast<NotificationSubscription*>(subscription)->subscriber == subscriber;
+    sharedInstance()->subscriptions_->arrayForKey(name)->removeObjectsPassingTest([=](BaseObject* item) {
+        auto* subscription = static_cast<NotificationSubscription*>(item);
+        if (subscription->subscriber != subscriber) return false;
+        subscription->end();
+        return true;
     });
 }
 
@@ -102,12 +104,12 @@ BaseNumber* NotificationCenter::notifyAfterDelay(BaseString* name, BaseDictionar
 }
 
 void NotificationCenter::deliver(NotificationThread mode, NotificationMessage* message) {
-    const auto execute = [message = Retained(message)] { message->executeNotification(); };
+    const auto execute = [message = Retained(message)] { message->executeAfterWaiting(); };
     if (mode == NotifyDefault) mode = message->mode();
     switch (mode) {
         case NotifyDefault:
         case NotifySync:
-            return execute();
+            return message->executeNotification();
         case NotifyCenterThread:
             return sharedInstance()->runOnThread(execute);
         case NotifySubscriberThread: {

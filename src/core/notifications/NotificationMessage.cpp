@@ -25,6 +25,10 @@ void NotificationMessage::executeNotification() {
     }
 }
 
+void NotificationMessage::executeAfterWaiting() {
+    if (!subscription_->hasEnded()) executeNotification();
+}
+
 void NotificationSubscription::deliver(NotificationMessage& message) {
     BaseObject* alive = subscriber ? subscriber->getObject() : nullptr;
     if (!alive) return;

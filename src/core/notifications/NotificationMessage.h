@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 
@@ -39,6 +40,8 @@ public:
 
     /// Calls the subscriber, if it is still there. A `BaseException` is logged, other exceptions pass.
     void executeNotification();
+    /// The same for a message that has waited in a queue: nobody gets it whose subscription has ended meanwhile.
+    void executeAfterWaiting();
 
     NotificationSubscription* subscription() const { return subscription_; }
     NotificationThread mode() const { return mode_; }  ///< the poster's
@@ -50,7 +53,7 @@ private:
     std::shared_ptr<PostCompletion> completion_;
 };
 
-/// Who wants to hear of a name, and how.
+/// Who wants to hear of one name, and how.
 class NotificationSubscription final : public Object<"NotificationSubscription"> {
 public:
     using Handler = std::function<void(NotificationMessage&)>;
@@ -62,11 +65,16 @@ public:
     /// Does nothing once the subscriber is gone.
     void deliver(NotificationMessage& message);
 
+    /// What the subscriber's function uses may be gone from then on.
+    void end() { hasEnded_ = true; }
+    bool hasEnded() const { return hasEnded_; }
+
     const NotificationThread mode;
     const Retained<WeakRefObject> subscriber;  ///< null for a subscription that nobody owns: it gets nothing
 
 private:
     const Handler handler_;
+    std::atomic<bool> hasEnded_ = false;
 };
 
 /// Calls the poster back once none of its messages is left: each was delivered, or never will be.

@@ -230,4 +230,5 @@ void SettingsGroup::removeObserver(BaseObject* observer, BaseString* key) {
     ended = takeObservations([&](const Observation& one) {
         return one.subscription->subscriber.get() == reference && one.key->isEqual(key);
     });
+    for (const Observation& one : ended) one.subscription->end();
 }

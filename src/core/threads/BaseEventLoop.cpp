@@ -32,7 +32,7 @@ void BaseEventLoop::drain() {
         messages.swap(pendingNotifications_);
     }
     for (auto& message : messages) {
-        runLoggingExceptions("Notification", [&] { message->executeNotification(); });
+        runLoggingExceptions("Notification", [&] { message->executeAfterWaiting(); });
         message = nullptr;
     }
 }

@@ -4,6 +4,7 @@
 
 #include "core/text/Format.h"
 #include "core/text/TextScanner.h"
+#include "core/text/characters.h"
 
 namespace {
 
@@ -28,24 +29,37 @@ struct LetteredAngle {
     char letter;
     double degrees;
 
-    /// NaN when the letter is neither of the two.
+    /// NaN when the letter is neither of the two. A minus beside the negative one says the same once more.
     double signedBy(char positive, char negative) const {
-        return letter == positive ? degrees : letter == negative ? -degrees : std::nan("");
+        return letter == positive ? degrees : letter == negative ? -std::abs(degrees) : std::nan("");
     }
 };
 
-std::optional<LetteredAngle> scanAngle(std::string_view text, bool withSeconds) {
+/// The sign of the degrees is that of the whole angle.
+double joinedAngle(double degrees, double minutes, double seconds) {
+    return std::copysign(std::abs(degrees) + minutes / 60 + seconds / 3600, degrees);
+}
+
+// What people write behind degrees and minutes.
+
+bool skipAny(TextScanner& scanner, std::initializer_list<std::string_view> marks) {
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return scanner.skip(mark); });
+}
+bool skipDegreeMark(TextScanner& scanner) { return skipAny(scanner, {"°", "º", ":", "D", "d"}); }
+bool skipMinuteMark(TextScanner& scanner) { return skipAny(scanner, {"′", "'", "’", ":", "M", "m"}); }
+
+/// Seconds may be missing unless they are asked for.
+std::optional<LetteredAngle> scanAngle(std::string_view text, bool needsSeconds) {
     TextScanner scanner(text);
     const char letter = scanner.character();
     const auto degrees = scanner.number();
     if (!degrees || !scanner.skip("°")) return std::nullopt;
     const auto minutes = scanner.number();
     if (!minutes) return std::nullopt;
-    if (!withSeconds) return LetteredAngle{letter, *degrees + *minutes / 60};
-    if (!scanner.skip("′")) return std::nullopt;
-    const auto seconds = scanner.number();
-    if (!seconds) return std::nullopt;
-    return LetteredAngle{letter, *degrees + *minutes / 60 + *seconds / 3600};
+    const bool hasMark = needsSeconds ? scanner.skip("′") : skipMinuteMark(scanner);
+    const auto seconds = hasMark ? scanner.number() : std::nullopt;
+    if (needsSeconds && !seconds) return std::nullopt;
+    return LetteredAngle{letter, joinedAngle(*degrees, *minutes, seconds.value_or(0))};
 }
 
 PositionReading parseLetteredAngles(std::string_view latitudeText, std::string_view longitudeText, bool withSeconds) {
@@ -63,11 +77,35 @@ PositionReading parseLetteredAngles(std::string_view latitudeText, std::string_v
     return position;
 }
 
+/// The letter of a hemisphere that follows an angle, be it the first of a word; 0 for anything else.
+char hemisphereIn(std::string_view rest) {
+    const auto isMark = [](char c) { return characters::isBlank(c) || c == '\'' || c == '"' || (c & 0x80) != 0; };
+    const auto first = std::ranges::find_if_not(rest, isMark);
+    const char letter = first == rest.end() ? '\0' : characters::upper(*first);
+    return std::string_view("NSEW").find(letter) == std::string_view::npos ? '\0' : letter;
+}
+
+/// A number, as a rule of degrees alone. Minutes, seconds and a hemisphere behind it count, anything else there
+/// doesn't. Null without a sensible number, NaN for a hemisphere of the other angle.
+std::optional<double> scanDecimalAngle(std::string_view text, char positive, char negative) {
+    TextScanner scanner(text);
+    const auto degrees = scanner.number();
+    if (!degrees) return std::nullopt;
+    const auto minutes = skipDegreeMark(scanner) ? scanner.number() : std::nullopt;
+    const auto seconds = minutes && skipMinuteMark(scanner) ? scanner.number() : std::nullopt;
+    const auto isOutOfRange = [](std::optional<double> part) { return part && !(*part >= 0 && *part < 60); };
+    if (isOutOfRange(minutes) || isOutOfRange(seconds)) return std::nullopt;
+    const double angle = joinedAngle(*degrees, minutes.value_or(0), seconds.value_or(0));
+    const char letter = hemisphereIn(scanner.rest());
+    return letter ? LetteredAngle{letter, angle}.signedBy(positive, negative) : angle;
+}
+
 PositionReading parseDecimalAngles(std::string_view latitudeText, std::string_view longitudeText) {
-    const auto latitude = TextScanner(latitudeText).number();
-    if (!latitude) return ReadingFault{1, "latitude must be a number between -90 and 90"_S};
-    const auto longitude = TextScanner(longitudeText).number();
-    if (!longitude) return ReadingFault{2, "longitude must be a number between -180 and 180"_S};
+    const auto latitude = scanDecimalAngle(latitudeText, 'N', 'S');
+    if (!latitude || std::isnan(*latitude)) return ReadingFault{1, "latitude must be a number between -90 and 90"_S};
+    const auto longitude = scanDecimalAngle(longitudeText, 'E', 'W');
+    if (!longitude || std::isnan(*longitude))
+        return ReadingFault{2, "longitude must be a number between -180 and 180"_S};
     return BaseGeoPoint{*longitude, *latitude};
 }
 

@@ -4,7 +4,7 @@
 #include "geography/coordinates/PositionReading.h"
 
 // Positions as two angles, latitude first: decimal degrees, or degrees with minutes and seconds behind the letter of
-// the hemisphere.
+// the hemisphere. What a text says beyond its format, such as seconds where minutes are asked for, counts too.
 
 /// The longitude lies in [-180, 180).
 BaseString* formatAngles(CoordinatesFormat format, const BaseGeoPoint& point, BaseString* separator);

@@ -55,9 +55,20 @@ PositionReading parseFields(CoordinatesFormat format, BaseArray* values) {
         case TarsivexGrid:
         case CubicGrid:
             return parseTileGrid(format, first, numbers.easting, numbers.northing);
-        default:
+        case IrishGrid:
+        case IrishGridZone:
+        case NZGD1949:
+        case NZGD2000:
+        case CH1903:
+        case UKGrid:
+        case UKGridZone:
+        case RT90:
+        case Sweref99TM:
             return parseNationalGrid(format, first, numbers);
+        case NoFormat:
+            break;
     }
+    return BaseGeoPoint();
 }
 
 }  // namespace
@@ -91,7 +102,8 @@ void CoordinatesManager::setFormat(CoordinatesFormat format) {
 BaseArray* CoordinatesManager::formats() const {
     auto* const offered = make<BaseArray>();
     offered->addObjectsFromArray(coordinateFormats());
-    if (!offersAllFormats_) offered->resize(uint32_t(TarsivexGrid));
+    if (!offersAllFormats_)
+        for (const CoordinatesFormat hidden : {CubicGrid, TarsivexGrid}) offered->removeObjectAtIndex(uint32_t(hidden));
     return offered;
 }
 
@@ -135,9 +147,20 @@ BaseString* CoordinatesManager::formatPosition(const BaseGeoPoint& position, Bas
         case TarsivexGrid:
         case CubicGrid:
             return formatTileGrid(format, point, tileLevels(), separator);
-        default:
+        case IrishGrid:
+        case IrishGridZone:
+        case NZGD1949:
+        case NZGD2000:
+        case CH1903:
+        case UKGrid:
+        case UKGridZone:
+        case RT90:
+        case Sweref99TM:
             return formatNationalGrid(format, point, separator);
+        case NoFormat:
+            break;
     }
+    return nullptr;
 }
 
 PositionReading CoordinatesManager::parsePosition(BaseArray* values) const {

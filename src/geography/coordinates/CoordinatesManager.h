@@ -33,8 +33,8 @@ public:
 
     CoordinatesFormat format() const { return format_; }
     void setFormat(CoordinatesFormat format);
-    /// The descriptions of the formats that a user may choose from: all but the last two, which are included only once
-    /// one of them has been set.
+    /// The descriptions of the formats that a user may choose from: `TarsivexGrid` and `CubicGrid` are included only
+    /// once one of them has been set.
     BaseArray* formats() const;
     /// The levels of the tile grids, as the map shows them.
     TileLevels tileLevels() const { return {orbelkGridLevel_, tarsivexGridLod_, cubicGridLod_}; }

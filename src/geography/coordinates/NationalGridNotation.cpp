@@ -97,9 +97,23 @@ BaseString* formatNationalGrid(CoordinatesFormat format, const BaseGeoPoint& poi
             return numbers(swapped(geoToNationalGrid(point, swedishRT90)), 7, 7);
         case CoordinatesFormat::Sweref99TM:
             return numbers(swapped(geoToNationalGrid(point, sweref99TM)), 7, 6);
-        default:
-            return nullptr;
+        case CoordinatesFormat::DegMinSec:
+        case CoordinatesFormat::DegDec:
+        case CoordinatesFormat::DegMinDec:
+        case CoordinatesFormat::DegMin:
+        case CoordinatesFormat::UTM:
+        case CoordinatesFormat::UTMWithBands:
+        case CoordinatesFormat::UPS:
+        case CoordinatesFormat::MGRS100m:
+        case CoordinatesFormat::MGRS10m:
+        case CoordinatesFormat::MGRS1m:
+        case CoordinatesFormat::OrbelkGrid:
+        case CoordinatesFormat::TarsivexGrid:
+        case CoordinatesFormat::CubicGrid:
+        case CoordinatesFormat::NoFormat:
+            break;
     }
+    return nullptr;
 }
 
 PositionReading parseNationalGrid(CoordinatesFormat format, std::string_view zone, const GridPoint& numbers) {
@@ -120,9 +134,25 @@ PositionReading parseNationalGrid(CoordinatesFormat format, std::string_view zon
             return britishGridZoneToGeo(zone, numbers);
         case CoordinatesFormat::RT90:
             return rt90ToGeo(swapped(numbers));
-        default:
+        case CoordinatesFormat::Sweref99TM:
             return sweref99ToGeo(swapped(numbers));
+        case CoordinatesFormat::DegMinSec:
+        case CoordinatesFormat::DegDec:
+        case CoordinatesFormat::DegMinDec:
+        case CoordinatesFormat::DegMin:
+        case CoordinatesFormat::UTM:
+        case CoordinatesFormat::UTMWithBands:
+        case CoordinatesFormat::UPS:
+        case CoordinatesFormat::MGRS100m:
+        case CoordinatesFormat::MGRS10m:
+        case CoordinatesFormat::MGRS1m:
+        case CoordinatesFormat::OrbelkGrid:
+        case CoordinatesFormat::TarsivexGrid:
+        case CoordinatesFormat::CubicGrid:
+        case CoordinatesFormat::NoFormat:
+            break;
     }
+    return ReadingFault{1, "this is no national grid"_S};
 }
 
 PositionReading irishGridToGeo(const GridPoint& place) {

@@ -135,8 +135,9 @@ std::optional<BaseGeoPoint> readAngles(std::optional<int> northSouth, std::strin
     const auto latitude = parseAngleText(latitudeText, 90, hasLetters);
     const auto longitude = parseAngleText(longitudeText, 180, hasLetters);
     if (!latitude || !longitude) return std::nullopt;
-    return hasLetters ? BaseGeoPoint{*longitude * *eastWest, *latitude * *northSouth}
-                      : BaseGeoPoint{*longitude, *latitude};
+    // A minus beside S or W says the same once more.
+    const auto signedBy = [](int sign, double angle) { return sign < 0 ? -std::abs(angle) : angle; };
+    return BaseGeoPoint{signedBy(*eastWest, *longitude), signedBy(*northSouth, *latitude)};
 }
 
 std::optional<BaseGeoPoint> matchAngles(std::string_view text) {
@@ -188,20 +189,40 @@ PositionReading readEither(const PositionReading& older, CoordinatesFormat older
     return older.succeeded() && isInFormatArea(older.position, olderFormat) ? older : newer;
 }
 
-std::optional<PositionReading> parseGridWithLetters(CoordinatesFormat format, std::string_view letters,
-                                                    const GridPoint& place) {
-    const bool irish = format == CoordinatesFormat::IrishGrid || format == CoordinatesFormat::IrishGridZone;
-    const bool british = format == CoordinatesFormat::UKGrid || format == CoordinatesFormat::UKGridZone;
-    if (letters.size() == 1) {
-        if (irish)
-            if (const auto inSquare = irishGridZoneToGeo(letters.front(), place); inSquare.succeeded()) return inSquare;
-        return upsToGeo(letters.front(), place);
-    }
-    if (letters.size() == 2 && british) return britishGridZoneToGeo(letters, place);
-    if (!letters.empty()) return std::nullopt;
+bool isIrish(CoordinatesFormat format) {
+    return format == CoordinatesFormat::IrishGrid || format == CoordinatesFormat::IrishGridZone;
+}
+bool isBritish(CoordinatesFormat format) {
+    return format == CoordinatesFormat::UKGrid || format == CoordinatesFormat::UKGridZone;
+}
 
-    if (irish) return irishGridToGeo(place);
-    if (british) return britishGridToGeo(place);
+/// Metres in a square of 100 km: five digits count them, four count tens. Nothing where the two numbers don't agree on
+/// that.
+std::optional<GridPoint> placeInSquare(std::string_view easting, std::string_view northing) {
+    const auto wholeDigits = [](std::string_view number) { return std::min(number.find('.'), number.size()); };
+    const std::size_t digits = wholeDigits(easting);
+    const bool isInTens = easting.size() == 4 && northing.size() == 4;
+    if (digits != wholeDigits(northing) || (digits != 5 && !isInTens)) return std::nullopt;
+    const double unit = isInTens ? 10 : 1;
+    return GridPoint{unit * numberOf(easting), unit * numberOf(northing)};
+}
+
+/// With letters for a square of a national grid, or for a part of the polar one.
+std::optional<PositionReading> readPlaceWithLetters(CoordinatesFormat format, std::string_view letters,
+                                                    const std::optional<GridPoint>& inSquare, const GridPoint& place) {
+    if (letters.size() == 2 && isBritish(format) && inSquare) return britishGridZoneToGeo(letters, *inSquare);
+    if (letters.size() != 1) return std::nullopt;
+    if (isIrish(format) && inSquare)
+        if (const auto reading = irishGridZoneToGeo(letters.front(), *inSquare); reading.succeeded()) return reading;
+    const PositionReading polar = upsToGeo(letters.front(), place);
+    // Elsewhere the text is rather something else, such as half a position: "N4712 00830".
+    if (polar.succeeded() && !isInFormatArea(polar.position, CoordinatesFormat::UPS)) return std::nullopt;
+    return polar;
+}
+
+std::optional<PositionReading> readPlace(CoordinatesFormat format, const GridPoint& place) {
+    if (isIrish(format)) return irishGridToGeo(place);
+    if (isBritish(format)) return britishGridToGeo(place);
     // Some grids are written in either order, but always have larger numbers in one direction.
     const auto [smaller, larger] = std::minmax(place.easting, place.northing);
     switch (format) {
@@ -251,15 +272,13 @@ std::optional<BaseGeoPoint> matchNationalGrids(std::string_view text, Coordinate
         const double easting = numberOf(last[-2]), northing = numberOf(last[-1]), highest = 1e7 / form.metresPerUnit;
         if (!lettersBefore.empty() && !lettersBehind.empty()) continue;
         const std::string_view letters = lettersBefore.empty() ? lettersBehind : lettersBefore;
-        // Five digits, such as "00012", are metres in the square that the letters name. Fewer may be tens or hundreds.
-        const auto isInRange = [&](std::string_view digits, double number) {
-            return isWithin(number, !letters.empty() && digits.size() == 5 ? 0 : form.lowest, highest);
-        };
-        if (!isInRange(last[-2], easting) || !isInRange(last[-1], northing)) continue;
-
-        const auto reading =
-            parseGridWithLetters(form.namesCountry ? formatOfCountry(captures.front()) : currentFormat, letters,
-                                 {easting * form.metresPerUnit, northing * form.metresPerUnit});
+        const CoordinatesFormat format = form.namesCountry ? formatOfCountry(captures.front()) : currentFormat;
+        const GridPoint place{easting * form.metresPerUnit, northing * form.metresPerUnit};
+        std::optional<PositionReading> reading;
+        if (!letters.empty())
+            reading = readPlaceWithLetters(format, letters, placeInSquare(last[-2], last[-1]), place);
+        else if (isWithin(easting, form.lowest, highest) && isWithin(northing, form.lowest, highest))
+            reading = readPlace(format, place);
         if (reading && reading->succeeded()) return reading->position;
     }
     return std::nullopt;

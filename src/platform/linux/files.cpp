@@ -65,6 +65,8 @@ FileStatus fileStatus(std::string_view path) {
     };
 }
 
+bool takesAnyName() { return true; }
+
 bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
     const timespec times[] = {{accessed, 0}, {modified, 0}};
     return utimensat(AT_FDCWD, std::string(path).c_str(), times, 0) == 0;

@@ -1,7 +1,6 @@
 #include "platform/module_resources.h"
 
 #include <algorithm>
-#include <cctype>
 
 namespace {
 
@@ -21,7 +20,10 @@ namespace platform {
 
 std::span<const uint8_t> moduleResource(std::string_view name) {
     const std::span files(vendramixEmbeddedFiles, vendramixEmbeddedFileCount);
-    const auto isSame = [](char upper, char given) { return upper == std::toupper(static_cast<unsigned char>(given)); };
+    // By ASCII letters: in the host's locale "i" may have another capital than "I".
+    const auto isSame = [](char upper, char given) {
+        return upper == (given >= 'a' && given <= 'z' ? given - 'a' + 'A' : given);
+    };
     const auto found = std::ranges::find_if(
         files, [&](const EmbeddedFile& file) { return std::ranges::equal(std::string_view(file.name), name, isSame); });
     if (found == files.end()) return {};

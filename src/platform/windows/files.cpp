@@ -164,6 +164,8 @@ FileStatus fileStatus(std::string_view path) {
     };
 }
 
+bool takesAnyName() { return false; }
+
 bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
     const Entry entry(widened(path), FILE_WRITE_ATTRIBUTES);
     const FILETIME access = timeFrom(accessed), change = timeFrom(modified);

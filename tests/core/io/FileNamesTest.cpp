@@ -32,8 +32,15 @@ TEST(FileNames, PathsAreEncodedByComponentButForTheDrive) {
     const struct {
         const char *path, *encoded;
     } cases[] = {
-        {"C:/con/aux.txt", "C:/co\uF06E/au\uF078.txt"}, {"C:", "C:"}, {"a\\b", "a/b"},
-        {"//server/x:y/", "//server/x\uF03Ay/"},        {"/", "/"},   {"a/C:/b", "a/C\uF03A/b"},
+        {"C:/con/aux.txt", "C:/co\uF06E/au\uF078.txt"},
+        {"C:", "C:"},
+        {"a\\b", "a/b"},
+        {"//server/x:y/", "//server/x\uF03Ay/"},
+        {"/", "/"},
+        {"a/C:/b", "a/C\uF03A/b"},
+        {"\\\\?\\C:\\a\\b?", "C:/a/b\uF03F"},
+        {"\\\\?\\UNC\\server\\a", "//server/a"},
+        {"//?/a", "//\uF03F/a"},
     };
     for (const auto& c : cases) EXPECT_EQ(fileNames::encodedPath(c.path), c.encoded);
 }

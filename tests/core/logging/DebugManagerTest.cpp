@@ -155,8 +155,13 @@ TEST(Logging, AppendsToAFileAndMakesItAnew) {
         std::filesystem::rename(path, folder.path("engine.old.log"));
         logWarning("gone with the file");
         logWarning("second");
+        EXPECT_EQ(content(path), "second\n");
+        std::filesystem::rename(path, folder.path("engine.older.log"));
+        std::ofstream(path) << "begun by whoever moves old logs away\n";
+        logWarning("gone with the file");
+        logWarning("third");
     }
-    EXPECT_EQ(content(path), "second\n");
+    EXPECT_EQ(content(path), "begun by whoever moves old logs away\nthird\n");
 }
 
 TEST(Logging, MayLogWhileItWritesALine) {

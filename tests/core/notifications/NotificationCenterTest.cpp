@@ -126,6 +126,34 @@ TEST(NotificationCenter, WhatAHandlerThrowsReachesThePosterAfterAllWereCalled) {
     EXPECT_GE(log.count("no shelter"), 1);
 }
 
+TEST(NotificationCenter, WhatWaitsInAQueueWhenItsSubscriptionEndsCountsAsDone) {
+    setMainThread();
+    const auto listener = makeRetained<Listener>();
+    int heard = 0, completed = 0;
+    NotificationCenter::subscribe(
+        listener.get(), "thaw"_S,
+        [&](NotificationMessage&) {
+            ++heard;
+            NotificationCenter::unsubscribe(listener, "thaw"_S);
+        },
+        NotifyMainThread);
+    std::thread([&] {
+        for (int i = 0; i < 3; ++i)
+            NotificationCenter::notify("thaw"_S, nullptr, nullptr, [&](uint32_t) { ++completed; });
+    }).join();
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_EQ(heard, 1);
+    EXPECT_EQ(completed, 3);
+
+    // Inside a post all are called who were subscribed when it began.
+    const auto last = makeRetained<Listener>();
+    NotificationCenter::subscribe(listener.get(), "thaw"_S,
+                                  [&](NotificationMessage&) { NotificationCenter::unsubscribe(last, "thaw"_S); });
+    NotificationCenter::subscribe(last.get(), "thaw"_S, [&](NotificationMessage&) { ++heard; });
+    NotificationCenter::notify("thaw"_S);
+    EXPECT_EQ(heard, 2);
+}
+
 TEST(NotificationCenter, ASubscriptionMadeDuringAPostHearsTheNextOne) {
     const auto listener = makeRetained<Listener>();
     int late = 0;

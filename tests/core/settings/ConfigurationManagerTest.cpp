@@ -6,6 +6,8 @@
 #include "core/formats/JSONParser.h"
 #include "core/io/BaseFile.h"
 #include "core/settings/BaseDeviceIdentifier.h"
+#include "core/threads/BaseEventLoop.h"
+#include "core/threads/mainThread.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
@@ -177,6 +179,17 @@ TEST_F(ConfigurationManagerTest, ObserversHearOfEveryChange) {
     settings->removeValue("camera.distance"_S);
     EXPECT_THAT(observer->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)", "distance=(null) (2)"));
     EXPECT_THAT(silent->changes, testing::ElementsAre("distance=1 (1)", "distance=2 (4)"));
+}
+
+TEST_F(ConfigurationManagerTest, AnObserverThatIsRemovedHearsNothingOfWhatStillWaits) {
+    setMainThread();
+    auto settings = open();
+    const auto observer = makeRetained<Observer>();
+    settings->addObserver(observer.get(), "camera.distance"_S, &Observer::changed, NotifyMainThread);
+    std::thread([&] { settings->setValue("camera.distance"_S, 1); }).join();
+    settings->removeObserver(observer, "camera.distance"_S);
+    BaseEventLoop::sharedInstance()->drain();
+    EXPECT_TRUE(observer->changes.empty());
 }
 
 TEST_F(ConfigurationManagerTest, AnObserverThatThrowsKeepsNobodyElseFromHearing) {

@@ -67,6 +67,29 @@ TEST(AngleNotation, SaysWhatIsWrong) {
     EXPECT_EQ(parseAngles(DegDec, "12.5abc", "-3").position.latitude, 12.5);
 }
 
+TEST(AngleNotation, TakesAlsoWhatTheFormatDoesntAskFor) {
+    const struct {
+        CoordinatesFormat format;
+        const char *latitude, *longitude;
+        BaseGeoPoint expected;
+    } cases[] = {
+        {DegDec, "33.45 S", "-70.5° W", {-70.5, -33.45}},
+        {DegDec, "47°30′", "8°15'36\" east", {8.26, 47.5}},
+        {DegDec, "-0°30'", "8:15:36 m", {8.26, -0.5}},
+        {DegDec, "47º30’36” S", "8D15M36 W", {-8.26, -47.51}},
+        {DegMinDec, "N 47°22′54″", "W 8°15'36\"", {-8.26, 47.381666666667}},
+        {DegMin, "S -47°30′", "E 8°15′", {8.25, -47.5}},
+    };
+    for (const auto& c : cases) {
+        const auto reading = parseAngles(c.format, c.latitude, c.longitude);
+        ASSERT_TRUE(reading.succeeded()) << c.latitude << " " << c.longitude;
+        EXPECT_NEAR(reading.position.latitude, c.expected.latitude, 1e-9) << c.latitude;
+        EXPECT_NEAR(reading.position.longitude, c.expected.longitude, 1e-9) << c.longitude;
+    }
+    EXPECT_EQ(parseAngles(DegDec, "8.5 E", "47.5 N").fault.field, 1) << "the angles are in the wrong fields";
+    EXPECT_EQ(parseAngles(DegDec, "47.5", "8°75'").fault.field, 2);
+}
+
 TEST(AngleNotation, TakesACommaForTheDecimalSign) {
     const BaseGeoPoint decimal = parseAngles(DegDec, "47,5", "-8,25").position;
     EXPECT_EQ(decimal.latitude, 47.5);

@@ -24,9 +24,10 @@ TEST(PositionMatcher, UnderstandsAnglesInEveryUsualForm) {
          {"40.5, 3.25", "40,5 3,25", "3.25E/40.5N", "E3.25 N40.5", "N40°30' E3°15'", "40°30'N 3°15'E",
           "n 40d30m e 3d15m", "40:30:00 3:15:00", "  40.5°|3.25°\t", "+40.5;+3.25", "40°30′00″ 3°15′0″"})
         expectMatch(text, halfPastForty);
-    for (const char* text :
-         {"S 33°52′00″ E 151°12′30″", "33°52'00''S, 151°12'30\"E", "-33.866666666667 151.208333333333"})
+    for (const char* text : {"S 33°52′00″ E 151°12′30″", "33°52'00''S, 151°12'30\"E",
+                             "-33.866666666667 151.208333333333", "-33.866666666667° S, 151.208333333333° E"})
         expectMatch(text, sydney);
+    expectMatch("37.7749° N, -122.4194° W", {-122.4194, 37.7749});
     expectMatch("3.25 40.5", {40.5, 3.25});
     expectMatch("90 0", {0, 90});
 }
@@ -80,6 +81,11 @@ TEST(PositionMatcher, UnderstandsNationalGrids) {
     expectMatch("SE 1628293 6580994", stockholm, 0.05);
     expectMatch("6580994 1628293", stockholm, 0.05, RT90);
     expectMatch("6580822 674032", stockholm, 0.05, Sweref99TM);
+    expectMatch("TQ 3100 8000", london, 0.002, UKGrid);
+    expectMatch("GB TQ 3100 8000", london, 0.002);
+    expectMatch("O 1590 3467", {-6.26, 53.35}, 0.01, IrishGrid);
+    for (const char* unclear : {"TQ 310 800", "TQ 31000 8000"})
+        EXPECT_FALSE(matchPositionText(unclear, UKGrid).succeeded()) << unclear;
     EXPECT_FALSE(matchPositionText("TQ 31000 80000", DegMinSec).succeeded());
     EXPECT_FALSE(matchPositionText("TQ 31000 80000 TQ", UKGrid).succeeded());
 }
@@ -92,6 +98,13 @@ TEST(PositionMatcher, GivesUpOnLongTextsAndNotOnBlanks) {
         EXPECT_FALSE(matchPositionText(text + "X", DegMinSec).succeeded());
     }
     EXPECT_FALSE(matchPositionText(std::string(1000000, '1'), DegMinSec).succeeded());
+}
+
+TEST(PositionMatcher, ReadsThePolarGridOnlyAroundThePoles) {
+    expectMatch("Z 2100000 1900000", {45, 88.725}, 0.01);
+    for (const char* half : {"N4712 00830", "N 459000 5234000"})
+        for (const CoordinatesFormat format : {DegMinSec, UPS, UKGrid, IrishGrid})
+            EXPECT_FALSE(matchPositionText(half, format).succeeded()) << half;
 }
 
 TEST(PositionMatcher, FindsNoPlaceBeyondThePole) {

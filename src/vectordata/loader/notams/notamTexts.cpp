@@ -211,14 +211,18 @@ BaseString* snowtamRunwayText(const Snowtam* snowtam) {
     return text.string();
 }
 
+/// In the user's notation, or in degrees where that doesn't apply.
+static BaseString* positionText(const BaseGeoPoint& position) {
+    BaseString* const text = CoordinatesManager::sharedManager()->formatPosition(position, " "_S);
+    return text ? text : make<CoordinatesManager>(CoordinatesFormat::DegMinSec)->formatPosition(position, " "_S);
+}
+
 BaseString* ashtamText(const Ashtam* ashtam) {
     Text text;
     text.add("%S Alert", enumName(ashtam->alert_color));
     if (ashtam->prev_color != AlertColor::Unknown) text.add(" Following %S", enumName(ashtam->prev_color));
     text.add("\nVolcano: %S\n", orBlank(ashtam->volcano));
-    if (ashtam->location)
-        text.addItem("Location: %S\n",
-                     CoordinatesManager::sharedManager()->formatPosition(positionOf(ashtam->location), " "_S));
+    if (ashtam->location) text.addItem("Location: %S\n", positionText(positionOf(ashtam->location)));
     if (ashtam->eruption_time) text.add("Eruption: %S\n", notamDateText(ashtam->eruption_time));
     text.addItem("Direction: %S\n", ashtam->direction);
     text.addItem("Affected air routes: %S\n", ashtam->affected_routes);

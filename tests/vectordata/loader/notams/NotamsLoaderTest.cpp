@@ -114,6 +114,10 @@ TEST_F(NotamTexts, AnAshtamInPlainWords) {
                                            plain(CoordinatesManager::sharedManager()->formatPosition(stored, " "_S)) +
                                            "\nEruption: 05-Mar-2026 07:30 Z \nDirection: E\nAffected air routes: M1\n"
                                            "Closure of airspace: NIL\nSource: PIREP\n\nAVOID");
+
+    ChangedSettings settings;
+    settings.set("coordinateMode"_S, static_cast<int>(CoordinatesFormat::NZGD2000));
+    EXPECT_NE(plain(ashtamText(full)).find("\nLocation: N "), std::string::npos) << "abroad, in degrees";
 }
 
 /// With the library's own style sheet, and a real server.
