@@ -33,5 +33,5 @@ private:
     std::vector<int64_t> rowsNamed(BaseString* identifier) override;
 
     Retained<BaseString> path_;
-    uint64_t fileIdentity_ = 0;  ///< of the file that was opened last
+    std::atomic<uint64_t> fileIdentity_ = 0;  ///< of the file that was opened last
 };

@@ -25,11 +25,8 @@ constexpr double blockOnDelay = 90;  // seconds
 
 void post(BaseString* name) { NotificationCenter::notify(name); }
 
-/// NaN where the record doesn't tell.
-double elevationOf(BaseDictionary* site) {
-    return site->doubleForKey(waypointKey::elevationInMetres,
-                              site->doubleForKey(waypointKey::elevation, NAN) * metresPerFoot);
-}
+/// Metres. Records leave out an elevation of 0.
+double elevationOf(BaseDictionary* site) { return site->doubleForKey(waypointKey::elevation) * metresPerFoot; }
 
 }  // namespace
 
@@ -141,7 +138,7 @@ bool GPSEventsController::hasLanded(double speed) {
     const bool isHeightKnown = ground > noElevation && !std::isnan(altitude);
     if (isHeightKnown && altitude - ground < landingHeight) return true;
     BaseDictionary* site = nearestLandingSite();
-    if (!isHeightKnown && std::abs(altitude - elevationOf(orEmpty(site))) < landingHeight) return true;
+    if (!isHeightKnown && site && std::abs(altitude - elevationOf(site)) < landingHeight) return true;
     bool isAirspeed = false;
     const double airspeed = vehicle_->getSpeed(&isAirspeed);
     const bool isSlow = isAirspeed ? airspeed < landingSpeed : speed < restSpeed;
