@@ -195,6 +195,16 @@ bool RouteAutoLegSelector::isBoundForActive() {
     return choice_ != Choice::Made;
 }
 
+bool RouteAutoLegSelector::hasFlownPast() const {
+    if (route_->isLastLegSelected()) return false;
+    const BaseGeoPoint position = aircraft_.position, waypoint = activeWaypoint(),
+                       next = route_->getWaypointsPolygon()->pointAt(
+                           static_cast<std::size_t>(route_->getSelectedLeg() + 1));
+    return ellipsoidDistance(position, waypoint) > besideWaypoint &&
+           ellipsoidDistance(position, next) < ellipsoidDistance(waypoint, next) &&
+           detourOver(waypoint, nearest_, position) < 2 * besideWaypoint;
+}
+
 int32_t RouteAutoLegSelector::legFlown(bool wasUnseen) {
     const int32_t active = route_->getSelectedLeg();
     const BaseGeoPoint position = aircraft_.position, waypoint = activeWaypoint();
@@ -203,8 +213,7 @@ int32_t RouteAutoLegSelector::legFlown(bool wasUnseen) {
 
     const double left = ellipsoidDistance(position, waypoint);
     if (left < besideWaypoint && aircraft_.isFlying()) choice_ = Choice::None;  // it has come there
-    const bool isPast = left > besideWaypoint && detourOver(waypoint, nearest_, position) < 2 * besideWaypoint;
-    const int32_t next = isPast && !route_->isLastLegSelected() ? active + 1 : active;
+    const int32_t next = hasFlownPast() ? active + 1 : active;
     if (next == active && choice_ == Choice::Followed) return active;
 
     const bool hasTurnedBack = left > ellipsoidDistance(nearest_, waypoint) + turnedBackWay;

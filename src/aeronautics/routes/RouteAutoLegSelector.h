@@ -58,6 +58,7 @@ private:
     bool isFlightBeginning(bool wasUnseen) const;
     /// Not yet if the user has just chosen a waypoint that lies behind.
     bool isBoundForActive();
+    bool hasFlownPast() const;
     /// The active leg, or the one that has taken its place. The way to the position may have been flown unseen.
     int32_t legFlown(bool wasUnseen);
     BaseGeoPoint activeWaypoint() const;
