@@ -16,7 +16,7 @@ namespace {
 
 // Metres
 constexpr double farFromDeparture = 3 * metresPerNauticalMile;
-constexpr double atWaypoint = 1000;
+constexpr double atWaypoint = 1000;      ///< so near that its direction tells nothing
 constexpr double besideWaypoint = 3000;  ///< who turns away so near to a waypoint has flown past it
 constexpr double turnedBackWay = 4500;   ///< longer than any circle that is flown on the way
 
@@ -118,8 +118,9 @@ void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
     constexpr double unseenWay = 2000, impossibleWay = 1'000'000;  // metres
     const auto position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
     if (!position.isValid() || values->boolForKey(vehicleKey::isReplay)) return;
-    const Aircraft before = std::exchange(aircraft_, {});
+    const Aircraft before = aircraft_;
     const double way = ellipsoidDistance(before.position, position);
+    aircraft_.position = {};
     if (way > impossibleWay) return;  // a confused receiver says 0/0
     aircraft_ = {position, values->doubleForKey(vehicleKey::groundSpeed, NAN),
                  values->doubleForKey(vehicleKey::course, NAN), values->boolForKey(vehicleKey::isSimulated)};
@@ -167,26 +168,26 @@ void RouteAutoLegSelector::legSelected() {
     choice_ = Choice::Made;
 }
 
-BaseGeoPoint RouteAutoLegSelector::activeWaypoint() const {
-    return route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(route_->getSelectedLeg()));
+BaseGeoPoint RouteAutoLegSelector::waypointAt(int32_t index) const {
+    return route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(index));
 }
 
 bool RouteAutoLegSelector::isEndOfRoundTrip() const {
-    const BaseGeoPoint departure = route_->getWaypointsPolygon()->pointAt(0);
-    return route_->getLegCount() > 1 && route_->isLastLegSelected() &&
-           ellipsoidDistance(activeWaypoint(), departure) < RouteWaypoint::samePlaceRadius;
+    const int32_t last = route_->getLegCount();
+    return last > 1 && route_->isLastLegSelected() &&
+           ellipsoidDistance(waypointAt(last), waypointAt(0)) < RouteWaypoint::samePlaceRadius;
 }
 
 bool RouteAutoLegSelector::isFlightBeginning(bool wasUnseen) const {
-    if (route_->getSelectedLeg() < 0) return true;
+    const int32_t active = route_->getSelectedLeg();
+    if (active < 0) return true;
     if (choice_ != Choice::None && nearest_.isValid()) return false;
-    const double fromDeparture = ellipsoidDistance(route_->getWaypointsPolygon()->pointAt(0), aircraft_.position);
-    if (wasUnseen || !nearest_.isValid()) return route_->getSelectedLeg() == 0 || fromDeparture < farFromDeparture;
+    const double fromDeparture = ellipsoidDistance(waypointAt(0), aircraft_.position);
+    if (wasUnseen || !nearest_.isValid()) return active == 0 || fromDeparture < farFromDeparture;
     return aircraft_.isStanding() && isEndOfRoundTrip() && fromDeparture < metresPerNauticalMile;
 }
 
-bool RouteAutoLegSelector::isBoundForActive() {
-    const BaseGeoPoint waypoint = activeWaypoint();
+bool RouteAutoLegSelector::isBoundFor(const BaseGeoPoint& waypoint) {
     const double left = ellipsoidDistance(aircraft_.position, waypoint);
     const bool isNearest = !(ellipsoidDistance(nearest_, waypoint) < left);
     const bool comesFromOutside = !isInSwitchZone(nearest_) || left < atWaypoint;
@@ -195,11 +196,8 @@ bool RouteAutoLegSelector::isBoundForActive() {
     return choice_ != Choice::Made;
 }
 
-bool RouteAutoLegSelector::hasFlownPast() const {
-    if (route_->isLastLegSelected()) return false;
-    const BaseGeoPoint position = aircraft_.position, waypoint = activeWaypoint(),
-                       next = route_->getWaypointsPolygon()->pointAt(
-                           static_cast<std::size_t>(route_->getSelectedLeg() + 1));
+bool RouteAutoLegSelector::hasFlownPast(const BaseGeoPoint& waypoint, const BaseGeoPoint& next) const {
+    const BaseGeoPoint position = aircraft_.position;
     return ellipsoidDistance(position, waypoint) > besideWaypoint &&
            ellipsoidDistance(position, next) < ellipsoidDistance(waypoint, next) &&
            detourOver(waypoint, nearest_, position) < 2 * besideWaypoint;
@@ -207,14 +205,15 @@ bool RouteAutoLegSelector::hasFlownPast() const {
 
 int32_t RouteAutoLegSelector::legFlown(bool wasUnseen) {
     const int32_t active = route_->getSelectedLeg();
-    const BaseGeoPoint position = aircraft_.position, waypoint = activeWaypoint();
-    if (!isBoundForActive()) return active;
+    const BaseGeoPoint position = aircraft_.position, waypoint = waypointAt(active);
+    if (!isBoundFor(waypoint)) return active;
     if (isInSwitchZone(position)) return active + 1;
 
     const double left = ellipsoidDistance(position, waypoint);
     if (left < besideWaypoint && aircraft_.isFlying()) choice_ = Choice::None;  // it has come there
-    const int32_t next = hasFlownPast() ? active + 1 : active;
-    if (next == active && choice_ == Choice::Followed) return active;
+    const bool isPast = !route_->isLastLegSelected() && hasFlownPast(waypoint, waypointAt(active + 1));
+    const int32_t next = isPast ? active + 1 : active;
+    if (!isPast && choice_ == Choice::Followed) return active;
 
     const bool hasTurnedBack = left > ellipsoidDistance(nearest_, waypoint) + turnedBackWay;
     if (!wasUnseen && !hasTurnedBack) return next;

@@ -56,12 +56,12 @@ private:
     void beginRoute();
 
     bool isFlightBeginning(bool wasUnseen) const;
-    /// Not yet if the user has just chosen a waypoint that lies behind.
-    bool isBoundForActive();
-    bool hasFlownPast() const;
+    /// Notes the way to the active waypoint. False as long as the user's choice of it lies behind.
+    bool isBoundFor(const BaseGeoPoint& waypoint);
+    bool hasFlownPast(const BaseGeoPoint& waypoint, const BaseGeoPoint& next) const;
     /// The active leg, or the one that has taken its place. The way to the position may have been flown unseen.
     int32_t legFlown(bool wasUnseen);
-    BaseGeoPoint activeWaypoint() const;
+    BaseGeoPoint waypointAt(int32_t index) const;
     bool isEndOfRoundTrip() const;
     void pick(int32_t leg);
 
