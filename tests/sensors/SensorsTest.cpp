@@ -363,6 +363,7 @@ TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
     flight.arriveAfter(3, {.position = overTheOcean(0), .speed = 20});
     for (const double metres : {900, 1800, 2700, 3600})
         flight.arriveAfter(30, {.position = overTheOcean(metres), .speed = 10, .altitude = 500});
+    flight.arriveAfter(3, {.position = {0, 0}, .speed = 10, .altitude = 500});  // the receiver errs
     EXPECT_NEAR(log->distance, 3600, 1);
     flight.arriveAfter(30, {.position = overTheOcean(3600), .altitude = 50});
     flight.arriveAfter(3, {overTheOcean(3600)});
@@ -383,17 +384,64 @@ TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
     EXPECT_TRUE(!log->takeOffTime && log->landings == 0 && log->distance == 0);
 }
 
-TEST(FlightLog, AGliderThatHangsInTheWindAboveAFieldHasNotLanded) {
-    const BaseGeoPoint bern{7.4988, 46.9127};
-    for (const double ground : {500.0, double(NAN)}) {
+TEST(FlightLog, AFlightIsOverWhenTheAircraftRollsAgainAfterALongRestThatNobodySaw) {
+    ScriptedFlight flight;
+    const auto completed = makeRetained<Heard>(notification::flightComplete);
+    constexpr BaseGeoPoint atSea{-30, 0};
+    for (const double speed : {20, 0, 0}) flight.arriveAfter(3, {.position = atSea, .speed = speed});
+    const double stopped = flight.clock.now() - 3;
+    flight.arriveAfter(50'000, {.position = atSea, .speed = 20});
+    EXPECT_EQ(completed->all->count(), 1u);
+    const FlightValues* log = GPSEventsController::sharedInstance()->flightValues;
+    EXPECT_EQ(log->blockOffTime->seconds(), flight.clock.now());
+    EXPECT_GT(log->takeOffTime->seconds(), stopped);
+}
+
+TEST(FlightLog, ALandingIsToldByTheHeightOrElseByStandingInTheAir) {
+    constexpr double none = NAN;
+    const BaseGeoPoint bern{7.4988, 46.9127}, atSea{-30, 0};  // at 509 m, and far from any field
+    const struct {
+        const char* what;
+        ScriptedFlight::Fix aloft, landed;
+    } cases[] = {
+        {"against the wind",
+         {.position = bern, .speed = 9, .altitude = 1100, .ground = 500, .airspeed = 23},
+         {.position = bern, .speed = 0, .altitude = 500, .ground = 500, .airspeed = 14}},
+        {"over unknown ground",
+         {.position = bern, .speed = 9, .altitude = 1100, .ground = none, .airspeed = 23},
+         {.position = bern, .speed = 9, .altitude = 520, .ground = none, .airspeed = 23}},
+        {"without an airspeed",
+         {.position = bern, .speed = 9, .altitude = 1100, .ground = none},
+         {.position = bern, .speed = 9, .altitude = 520, .ground = none}},
+        {"far from any field",
+         {.position = atSea, .speed = 9, .altitude = 20, .ground = none},
+         {.position = atSea, .speed = 0, .altitude = 20, .ground = none}},
+        {"in a storm",
+         {.position = atSea, .speed = 9, .altitude = 300, .ground = 0, .airspeed = 23, .pressureAltitude = 600},
+         {.position = atSea, .speed = 9, .altitude = 0, .ground = 0, .airspeed = 16, .pressureAltitude = 300}},
+        {"without an altitude",
+         {.position = atSea, .speed = 9, .altitude = none, .ground = 0, .airspeed = 23, .pressureAltitude = 600},
+         {.position = atSea, .speed = 9, .altitude = none, .ground = 0, .airspeed = 9, .pressureAltitude = 300}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
         ScriptedFlight flight;
         const auto landings = makeRetained<Heard>(notification::landingDetected);
-        flight.arriveAfter(3, {.position = bern, .speed = 30, .altitude = 1100, .ground = ground, .airspeed = 23});
-        flight.arriveAfter(9, {.position = bern, .speed = 9, .altitude = 1100, .ground = ground, .airspeed = 23});
-        EXPECT_EQ(landings->all->count(), 0u) << ground;
-        flight.arriveAfter(9, {.position = bern, .speed = 0, .altitude = 500, .ground = ground, .airspeed = 14});
-        EXPECT_EQ(landings->all->count(), 1u) << ground;
+        ScriptedFlight::Fix takeOff = c.aloft;
+        takeOff.speed = 30;
+        flight.arriveAfter(3, takeOff);
+        for (int beat = 0; beat < 2; ++beat) flight.arriveAfter(3, c.aloft);
+        EXPECT_EQ(landings->all->count(), 0u);
+        flight.arriveAfter(9, c.landed);
+        EXPECT_EQ(landings->all->count(), 1u);
     }
+}
+
+TEST(FlightLog, BeginsAtTheAerodromeAlsoBesideANearerHeliportWithoutACode) {
+    ScriptedFlight flight;
+    const FlightValues* log = GPSEventsController::sharedInstance()->flightValues;
+    flight.arriveAfter(3, {.position = {2.1042, 48.7500}, .speed = 4});  // Toussus-le-Noble has both
+    EXPECT_STREQ(log->departurePlace->utf8(), "LFPN");
 }
 
 TEST(FlightLog, TellsOfASimulatedFlightOnceTheRealAircraftHasComeToRest) {

@@ -2,6 +2,7 @@
 
 #include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/routes/userMessages.h"
+#include "aeronautics/wp/WaypointsDatabase.h"
 #include "aeronautics/wp/waypointNotifications.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -21,6 +22,7 @@ Route::~Route() {
 
 void Route::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
     if (!name->isEqual(notification::userWaypointsChanged)) return;
+    WaypointsDatabase::shared()->followUserFile();
     const auto locked = lock();
     refreshFromDatabase();
     recomputeGraph();

@@ -10,16 +10,15 @@
 #include "aeronautics/vehicleKeys.h"
 #include "core/text/BaseLocalizationManager.h"
 #include "core/threads/BaseTimer.h"
-#include "core/values/BaseDate.h"
 #include "core/values/Units.h"
-#include "core/values/hasElapsed.h"
 
 namespace {
 
 // Metres
 constexpr double farFromDeparture = 3 * metresPerNauticalMile;
-constexpr double tellingWay = 2000;     ///< so long that its direction is that of the flight
-constexpr double turnedBackWay = 5000;  ///< longer than any circle that is flown on the way
+constexpr double atWaypoint = 1000;      ///< so near that its direction tells nothing
+constexpr double besideWaypoint = 3000;  ///< who turns away so near to a waypoint has flown past it
+constexpr double turnedBackWay = 4500;   ///< longer than any circle that is flown on the way
 
 /// A fan that begins a little before the waypoint and opens along the next leg. On the inside of a turn it reaches out
 /// from the waypoint itself, so that an aircraft which cuts the corner is caught.
@@ -44,43 +43,28 @@ BasePolygonT<BaseGeoPoint>* switchZoneAt(RouteWaypoint* waypoint, const BaseGeoP
     return zone;
 }
 
-/// A course that isn't known leaves nothing behind.
-bool isBehind(const BaseGeoPoint& point, const BaseGeoPoint& position, double course) {
-    return std::abs(degreesFrom(-180, initialCourse(position, point) - course)) > 90;
+/// How much longer the way between two places is if it leads over a third.
+double detourOver(const BaseGeoPoint& place, const BaseGeoPoint& from, const BaseGeoPoint& to) {
+    return ellipsoidDistance(from, place) + ellipsoidDistance(place, to) - ellipsoidDistance(from, to);
 }
 
-/// How much farther it is to a waypoint from the one before it when the way leads through the position. Who has yet to
-/// reach the departure may be on the way there as well as to the waypoint after it.
-double detourOf(std::span<const BaseGeoPoint> points, std::size_t leg, const BaseGeoPoint& position) {
-    const bool isDeparture = leg == 0 && points.size() > 1;
-    if (isDeparture && ellipsoidDistance(position, points[1]) > ellipsoidDistance(points[0], points[1])) leg = 1;
-    const BaseGeoPoint &from = points[leg > 0 ? leg - 1 : 0], &to = points[leg];
-    return ellipsoidDistance(from, position) + ellipsoidDistance(position, to) - ellipsoidDistance(from, to);
-}
-
-/// The legs that an aircraft may be on, in their order: those ahead with the shortest detours. None where only legs
-/// that it has flown are near.
-std::vector<int32_t> legsAhead(std::span<const BaseGeoPoint> points, const BaseGeoPoint& position, double course) {
-    constexpr double tolerance = 600, elsewhere = 5000, none = std::numeric_limits<double>::infinity();  // metres
-    std::vector<double> detours;
-    double shortest = none, shortestAhead = none;
-    for (std::size_t leg = 0; leg < points.size(); ++leg) {
-        const double detour = detourOf(points, leg, position);
-        detours.push_back(isBehind(points[leg], position, course) ? none : detour);
-        shortest = std::min(shortest, detour);
-        shortestAhead = std::min(shortestAhead, detours.back());
+/// The leg, from the first one on, that leads past the position on that course; -1 for none. A course that isn't known
+/// fits every leg.
+int32_t legAlong(double course, const BaseGeoPoint& position, Route* route, int32_t first) {
+    constexpr double sameDirection = 30, tolerance = 600;  // degrees, metres
+    const BasePolygonT<BaseGeoPoint>* points = route->getWaypointsPolygon();
+    double shortest = INFINITY;
+    int32_t best = -1;
+    for (auto leg = static_cast<std::size_t>(std::max(first, 1)); leg < points->pointCount(); ++leg) {
+        const BaseGeoPoint from = points->pointAt(leg - 1), to = points->pointAt(leg);
+        const double offCourse = std::abs(degreesFrom(-180, initialCourse(position, to) - course));
+        if (offCourse > sameDirection && ellipsoidDistance(position, to) > atWaypoint) continue;
+        const double detour = detourOver(position, from, to);
+        if (!(detour < shortest)) continue;
+        best = static_cast<int32_t>(leg);
+        shortest = detour - tolerance;
     }
-    std::vector<int32_t> legs;
-    if (shortestAhead > shortest + elsewhere) return legs;
-    for (std::size_t leg = 0; leg < points.size(); ++leg)
-        if (detours[leg] <= shortestAhead + tolerance) legs.push_back(static_cast<int32_t>(leg));
-    return legs;
-}
-
-/// The active leg if it is among them, else the one that follows it first.
-int32_t chooseFrom(std::span<const int32_t> legs, int32_t active) {
-    const auto chosen = std::ranges::lower_bound(legs, active);
-    return chosen == legs.end() ? legs.front() : *chosen;
+    return best;
 }
 
 }  // namespace
@@ -89,20 +73,23 @@ RouteAutoLegSelector::RouteAutoLegSelector(RouteManager* manager) : manager_(man
     const auto hear = [this](BaseString* name, auto handler) {
         NotificationCenter::subscribe(this, name, handler, NotifyMainThread);
     };
-    const auto hearOutsideEditMode = [=, this](BaseString* name,
-                                               void (RouteAutoLegSelector::*handler)(BaseDictionary*)) {
+    const auto hearOutsideEditMode = [=, this](BaseString* name, auto handler) {
         hear(name, [=, this](NotificationMessage& message) {
             RouteManager* manager = manager_.get();
-            if (manager && !manager->isEditMode()) (this->*handler)(message.data);
+            if (manager && !manager->isEditMode()) handler(message.data);
         });
     };
-    hearOutsideEditMode(notification::vehicleMoved, &RouteAutoLegSelector::vehicleMoved);
-    hearOutsideEditMode(notification::legSelected, &RouteAutoLegSelector::legSelected);
-    hearOutsideEditMode(notification::routeChanged, &RouteAutoLegSelector::routeChanged);
-    hearOutsideEditMode(notification::routeEditModeChanged, &RouteAutoLegSelector::editModeEnded);
-    hear(notification::routeTaken, [this](NotificationMessage&) { followRoute(true); });
-    hear(notification::routeReversed, &RouteAutoLegSelector::routeReversed);
-    hear(notification::routeCleared, [this](NotificationMessage&) { followRoute(false); });
+    hearOutsideEditMode(notification::vehicleMoved, [this](BaseDictionary* values) { vehicleMoved(values); });
+    hearOutsideEditMode(notification::routeChanged, [this](BaseDictionary*) { buildSwitchZone(); });
+    hearOutsideEditMode(notification::routeEditModeChanged, [this](BaseDictionary*) { followRoute(); });
+    hear(notification::legSelected, [this](NotificationMessage&) { legSelected(); });
+    hear(notification::routeCleared, [this](NotificationMessage&) { followRoute(); });
+    hear(notification::routeTaken, [this](NotificationMessage&) { beginRoute(); });
+    hear(notification::routeReversed, [this](NotificationMessage&) {
+        beginRoute();
+        aircraft_.course = NAN;  // it has yet to turn
+        selectLegForPosition();
+    });
 }
 
 RouteAutoLegSelector::~RouteAutoLegSelector() = default;
@@ -112,52 +99,38 @@ void RouteAutoLegSelector::setEnabled(bool isEnabled) {
     buildSwitchZone();
 }
 
-void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
-    const bool isReplay = values->boolForKey(vehicleKey::isReplay),
-               isSimulated = values->boolForKey(vehicleKey::isSimulated);
-    Aircraft aircraft;
-    if (!isReplay)
-        aircraft.position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
-    aircraft.speed = values->doubleForKey(vehicleKey::groundSpeed, NAN);
-    aircraft.course = values->doubleForKey(vehicleKey::course, NAN);
-    const bool isOther = aircraft.position.isValid() && std::exchange(isSimulated_, isSimulated) != isSimulated;
-    if (isOther) pickByNextPosition();
-    aircraftDidMove(aircraft);
-}
-
-void RouteAutoLegSelector::routeChanged(BaseDictionary*) {
-    const bool wasLast = !switchZone_;
-    buildSwitchZone();
-    if (!wasLast || !switchZone_) return;
-    // The aircraft may have turned back before the route did.
-    if (!isChosen_ || isBehindAircraft(route_->getSelectedLeg())) selectLegForPosition();
-}
-
-void RouteAutoLegSelector::followRoute(bool hasNewStart) {
+void RouteAutoLegSelector::followRoute() {
     RouteManager* manager = manager_.get();
-    Route* route = manager ? manager->getCurrentRoute() : nullptr;
-    const bool isEdited = manager && manager->isEditMode();
-    if (!manager || (isEdited && !(hasNewStart && route))) return;
-    route_ = route;
-    if (!isEdited) {
-        zoomBand_ = widestZoomBand;
-        pickedLeg_ = -1;
-        isChosen_ = mustLeaveZone_ = isOver_ = false;
-    }
+    route_ = manager ? manager->getCurrentRoute() : nullptr;
+    zoomBand_ = widestZoomBand;
     buildSwitchZone();
-    if (!isEdited && hasNewStart) checkDeparturePoint();
 }
 
-void RouteAutoLegSelector::editModeEnded(BaseDictionary*) {
-    followRoute(false);
-    pickByNextPosition();  // the aircraft has flown on meanwhile
+void RouteAutoLegSelector::beginRoute() {
+    followRoute();
+    nearest_ = {};
+    choice_ = Choice::None;
+    RouteManager* manager = manager_.get();
+    if (manager && !manager->isEditMode()) checkDeparturePoint();
 }
 
-void RouteAutoLegSelector::routeReversed(NotificationMessage&) {
-    followRoute(true);
-    if (!route_ || route_->getLegCount() == 0) return;
-    aircraft_.course = NAN;  // it has yet to turn
-    selectLegForPosition();
+void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
+    constexpr double unseenWay = 2000, impossibleWay = 1'000'000;  // metres
+    const auto position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
+    if (!position.isValid() || values->boolForKey(vehicleKey::isReplay)) return;
+    const Aircraft before = aircraft_;
+    const double way = ellipsoidDistance(before.position, position);
+    aircraft_.position = {};
+    if (way > impossibleWay) return;  // a confused receiver says 0/0
+    aircraft_ = {position, values->doubleForKey(vehicleKey::groundSpeed, NAN),
+                 values->doubleForKey(vehicleKey::course, NAN), values->boolForKey(vehicleKey::isSimulated)};
+    if (!route_ || !isEnabled_) return;
+    const bool wasUnseen = !(way < unseenWay);
+    if (aircraft_.isSimulated != before.isSimulated || isFlightBeginning(wasUnseen))
+        selectLegForPosition();
+    else if (const int32_t leg = legFlown(wasUnseen); leg != route_->getSelectedLeg())
+        pick(leg);
+    requestAutoZoom();
 }
 
 // The selected leg
@@ -175,127 +148,79 @@ int32_t RouteAutoLegSelector::legForPosition(const BaseGeoPoint& position, Route
     return static_cast<int32_t>((isPassed ? next : nearest) - points.begin());
 }
 
-double RouteAutoLegSelector::distanceTo(int32_t waypoint) const {
-    return ellipsoidDistance(aircraft_.position,
-                             route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)));
-}
-
-bool RouteAutoLegSelector::isBehindAircraft(int32_t waypoint) const {
-    return isBehind(route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(waypoint)), aircraft_.position,
-                    aircraft_.courseOfFlight());
-}
-
-bool RouteAutoLegSelector::isAtEnd() const {
-    return route_->isLastLegSelected() && distanceTo(route_->getLegCount()) < metresPerNauticalMile;
-}
-
-void RouteAutoLegSelector::pickByNextPosition() {
-    aircraft_ = {};
-    isChosen_ = mustLeaveZone_ = false;
-}
-
 void RouteAutoLegSelector::selectLegForPosition() {
     if (!route_ || !isEnabled_ || !aircraft_.position.isValid()) return;
-    const double course = aircraft_.courseOfFlight();
-    const bool isBeforeFlight = std::isnan(course) && (route_->getSelectedLeg() <= 0 || isAtEnd());
-    if (isBeforeFlight || route_->isDirect()) return beginRoute();
-    const std::span<const BaseGeoPoint> points = route_->getWaypointsPolygon()->points();
-    std::vector<int32_t> legs = legsAhead(points, aircraft_.position, course);
-    if (legs.empty()) legs = legsAhead(points, aircraft_.position, NAN);
-    pick(legs.empty() ? -1 : chooseFrom(legs, route_->getSelectedLeg()));
-    pickedAt_ = aircraft_.position;
-}
-
-void RouteAutoLegSelector::beginRoute() {
-    pick(legForPosition(aircraft_.position, route_));
-    if (route_->getSelectedLeg() != 1) pickedAt_ = aircraft_.position;
+    const bool isOnTheWay = aircraft_.isFlying() && !route_->isDirect();
+    const int32_t leg = isOnTheWay ? legAlong(aircraft_.course, aircraft_.position, route_, 1) : -1;
+    pick(leg < 0 ? legForPosition(aircraft_.position, route_) : leg);
+    zoomBand_ = widestZoomBand;
 }
 
 void RouteAutoLegSelector::pick(int32_t leg) {
-    pickedLeg_ = leg;
-    pickedAt_ = aheadAt_ = {};
-    isChosen_ = mustLeaveZone_ = false;
     route_->setSelectedLeg(leg, true);
+    nearest_ = aircraft_.position;
+    choice_ = Choice::None;
+}
+
+void RouteAutoLegSelector::legSelected() {
     buildSwitchZone();
+    nearest_ = aircraft_.position;
+    choice_ = Choice::Made;
 }
 
-void RouteAutoLegSelector::legSelected(BaseDictionary*) {
-    buildSwitchZone();
-    if (!route_ || route_->getSelectedLeg() == pickedLeg_) return;
-    pickedLeg_ = -1;
-    pickedAt_ = aheadAt_ = {};
-    isOver_ = false;
-    isChosen_ = aircraft_.position.isValid();
-    mustLeaveZone_ = isInSwitchZone();
+BaseGeoPoint RouteAutoLegSelector::waypointAt(int32_t index) const {
+    return route_->getWaypointsPolygon()->pointAt(static_cast<std::size_t>(index));
 }
 
-void RouteAutoLegSelector::aircraftDidMove(const Aircraft& aircraft) {
-    constexpr double longestSilence = 30;  // seconds: the machine has slept
-    if (!isEnabled_) return;
-    const double now = BaseDate::currentTime();
-    const bool wasSilent = hasElapsed(longestSilence, std::exchange(lastHeard_, now), now);
-    const bool wasLost = !std::exchange(aircraft_, aircraft).position.isValid() || wasSilent;
-    if (!route_ || !aircraft.position.isValid()) return;
-    if (aircraft.isStanding() && isAtEnd()) {
-        isOver_ = true;
-        isChosen_ = mustLeaveZone_ = false;
-    }
-    if (isChosen_)
-        followChoice();
-    else
-        followFlight(wasLost);
-    if (!isInSwitchZone())
-        mustLeaveZone_ = false;
-    else if (!mustLeaveZone_ && route_->getSelectedLeg() >= 0)
-        pick(route_->getSelectedLeg() + 1);
-    requestAutoZoom();
+bool RouteAutoLegSelector::isEndOfRoundTrip() const {
+    const int32_t last = route_->getLegCount();
+    return last > 1 && route_->isLastLegSelected() &&
+           ellipsoidDistance(waypointAt(last), waypointAt(0)) < RouteWaypoint::samePlaceRadius;
 }
 
-/// It holds until the aircraft comes to the waypoint from afar.
-void RouteAutoLegSelector::followChoice() {
-    if (!isNearWaypoint())
-        pickedAt_ = aircraft_.position;
-    else if (pickedAt_.isValid())
-        isChosen_ = false;
-}
-
-void RouteAutoLegSelector::followFlight(bool wasLost) {
-    if (aircraft_.isFlying() && std::exchange(isOver_, false)) {
-        zoomBand_ = widestZoomBand;
-        beginRoute();
-    } else if (wasLost) {
-        selectLegForPosition();
-    } else if (hasDeparted()) {
-        pick(1);
-    } else {
-        confirmPick();
-    }
-}
-
-bool RouteAutoLegSelector::hasDeparted() const {
-    return route_->getSelectedLeg() == 0 && distanceTo(0) < farFromDeparture && isBehindAircraft(0);
-}
-
-bool RouteAutoLegSelector::isNearWaypoint() const {
+bool RouteAutoLegSelector::isFlightBeginning(bool wasUnseen) const {
     const int32_t active = route_->getSelectedLeg();
-    return active >= 0 && active < route_->getLegCount() && distanceTo(active) < tellingWay;
+    if (active < 0) return true;
+    if (choice_ != Choice::None && nearest_.isValid()) return false;
+    const double fromDeparture = ellipsoidDistance(waypointAt(0), aircraft_.position);
+    if (wasUnseen || !nearest_.isValid()) return active == 0 || fromDeparture < farFromDeparture;
+    return aircraft_.isStanding() && isEndOfRoundTrip() && fromDeparture < metresPerNauticalMile;
 }
 
-void RouteAutoLegSelector::confirmPick() {
-    if (route_->isDirect()) return;
+bool RouteAutoLegSelector::isBoundFor(const BaseGeoPoint& waypoint) {
+    const double left = ellipsoidDistance(aircraft_.position, waypoint);
+    const bool isNearest = !(ellipsoidDistance(nearest_, waypoint) < left);
+    const bool comesFromOutside = !isInSwitchZone(nearest_) || left < atWaypoint;
+    if (choice_ == Choice::Made && isNearest && comesFromOutside) choice_ = Choice::Followed;
+    if (choice_ == Choice::Made || isNearest) nearest_ = aircraft_.position;
+    return choice_ != Choice::Made;
+}
+
+bool RouteAutoLegSelector::hasFlownPast(const BaseGeoPoint& waypoint, const BaseGeoPoint& next) const {
     const BaseGeoPoint position = aircraft_.position;
+    return ellipsoidDistance(position, waypoint) > besideWaypoint &&
+           ellipsoidDistance(position, next) < ellipsoidDistance(waypoint, next) &&
+           detourOver(waypoint, nearest_, position) < 2 * besideWaypoint;
+}
+
+int32_t RouteAutoLegSelector::legFlown(bool wasUnseen) {
     const int32_t active = route_->getSelectedLeg();
-    if (isNearWaypoint()) pickedAt_ = position;  // who turns beside it may miss its zone
-    if (active < 0 || !aheadAt_.isValid() || !isBehindAircraft(active)) aheadAt_ = position;
-    const bool hasTurnedBack = ellipsoidDistance(aheadAt_, position) > turnedBackWay;
-    if (hasTurnedBack && !pickedAt_.isValid()) pickedAt_ = aheadAt_;
-    if (!pickedAt_.isValid() || ellipsoidDistance(pickedAt_, position) < tellingWay) return;
-    const double course = initialCourse(pickedAt_, position);
-    const std::vector<int32_t> legs = legsAhead(route_->getWaypointsPolygon()->points(), position, course);
-    const int32_t leg = legs.empty() ? active : chooseFrom(legs, active);
-    const bool isConfirmed = legs.size() == 1 && leg == active;
-    if (leg != active) pick(leg);
-    pickedAt_ = isConfirmed ? BaseGeoPoint{} : position;
+    const BaseGeoPoint position = aircraft_.position, waypoint = waypointAt(active);
+    if (!isBoundFor(waypoint)) return active;
+    if (isInSwitchZone(position)) return active + 1;
+
+    const double left = ellipsoidDistance(position, waypoint);
+    if (left < besideWaypoint && aircraft_.isFlying()) choice_ = Choice::None;  // it has come there
+    const bool isPast = !route_->isLastLegSelected() && hasFlownPast(waypoint, waypointAt(active + 1));
+    const int32_t next = isPast ? active + 1 : active;
+    if (!isPast && choice_ == Choice::Followed) return active;
+
+    const bool hasTurnedBack = left > ellipsoidDistance(nearest_, waypoint) + turnedBackWay;
+    if (!wasUnseen && !hasTurnedBack) return next;
+    const double course = wasUnseen ? aircraft_.courseOfFlight() : initialCourse(nearest_, position);
+    if (wasUnseen) nearest_ = position;
+    const int32_t leg = legAlong(course, position, route_, hasTurnedBack && isEndOfRoundTrip() ? 1 : next);
+    return leg < 0 ? next : leg;
 }
 
 void RouteAutoLegSelector::buildSwitchZone() {

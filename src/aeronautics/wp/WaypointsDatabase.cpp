@@ -147,9 +147,11 @@ BaseDictionary* WaypointsDatabase::findWaypointNear(BaseString* identifier, cons
     BaseDictionary* nearest = nullptr;
     Retained<WaypointsLoaderAbstract> itsSource;
     for (const auto& loader : loadersOf(AllSources)) {
-        for (BaseDictionary* record : *loader->searchText(identifier, 0, nullptr, {})) {
-            const double distance = GeoCalculus::distanceBetween(location, locationOfRecord(record));
-            if (nearest ? !(distance < radius) : !(distance <= radius)) continue;
+        // By place, since thousands of small fields have no identifier.
+        for (BaseDictionary* record : *loader->waypointsAround(location, radius, {})) {
+            if (!identifier->isEqual(record->stringForKey(waypointKey::identifier, ""_S))) continue;
+            const double distance = record->doubleForKey("current_distance"_S);
+            if (!(distance < radius)) continue;
             nearest = record;
             itsSource = loader;
             radius = distance;
@@ -173,6 +175,10 @@ BaseDictionary* WaypointsDatabase::addDetails(BaseDictionary* record, uint32_t s
 BaseString* WaypointsDatabase::identityOfUserWaypoint(int64_t id, BaseString* identifier) {
     const Retained<WaypointsLoaderUserDatabase> user = userLoader();
     return user ? user->identityOf(id, identifier) : nullptr;
+}
+
+void WaypointsDatabase::followUserFile() {
+    if (const Retained<WaypointsLoaderUserDatabase> user = userLoader()) user->followFile();
 }
 
 BaseDictionary* WaypointsDatabase::findUserWaypoint(BaseString* identity) {

@@ -41,6 +41,9 @@ public:
     /// Tells one of the user's own waypoints from all others, whatever it is called and wherever it lies. By the id and
     /// the identifier of its record; null for none.
     BaseString* identityOfUserWaypoint(int64_t id, BaseString* identifier);
+    /// For who hears of `notification::userWaypointsChanged`, perhaps before the database does: it then answers from
+    /// the file that is there now.
+    void followUserFile();
     /// With all that is known of it; null when it was deleted.
     BaseDictionary* findUserWaypoint(BaseString* identity);
     BaseString* customCategoryName(int32_t index);  ///< null for none

@@ -107,7 +107,7 @@ WaypointRecords* Loader::recordsNextTo(uint64_t mortonId) {
 }
 
 BaseDictionary* Loader::extraAttributes(BaseDictionary* record) {
-    auto* extended = static_cast<BaseDictionary*>(record->copy(ShareValues));
+    BaseDictionary* extended = convert(static_cast<BaseDictionary*>(record->copy(ShareValues)));
     extended->addEntriesFromDictionary(
         select("SELECT waypoint_country, waypoint_state, data FROM waypoints WHERE id=?"_S,
                record->longLongForKey("id"_S))
@@ -191,7 +191,9 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
 
 bool Loader::knowsFieldOf(BaseDictionary* record) {
     if (isSourceOf(record)) return true;
-    for (BaseDictionary* field : *recordsNamed(record->stringForKey(waypointKey::identifier), nullptr))
+    BaseString* identifier = record->stringForKey(waypointKey::identifier, ""_S);
+    if (identifier->isEmpty()) return false;  // it would be any neighbour's
+    for (BaseDictionary* field : *recordsNamed(identifier, nullptr))
         if (isAtPlaceOf(record, locationOfRecord(field))) return true;
     return false;
 }

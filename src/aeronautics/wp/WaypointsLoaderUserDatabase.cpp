@@ -94,11 +94,19 @@ bool Loader::open(BaseString* path) {
 
 void Loader::use(SQLWrapper* file) {
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
-    const uint64_t identity = platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
+    const uint64_t identity = identityOfPresentFile();
     const bool isAnother = !database() || identity != fileIdentity_;
     if (isAnother) moveIdsOfUserRows(file);  // later the host knows the rows by their ids
     fileIdentity_ = identity;
     useDatabase(file);
+}
+
+uint64_t Loader::identityOfPresentFile() const {
+    return platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
+}
+
+void Loader::followFile() {
+    if (identityOfPresentFile() != fileIdentity_) openPresentFile();
 }
 
 void Loader::openPresentFile() {

@@ -13,6 +13,8 @@ public:
     WaypointsLoaderUserDatabase();
 
     bool open(BaseString* path) override;
+    /// Opens the file that is there now, if it is another than before.
+    void followFile();
     /// A permanent key: a waypoint keeps it when it is renamed, moved or renumbered, and no other ever gets it. The id
     /// may be the one that the row had before this file was first opened. Null when there is no such row.
     BaseString* identityOf(int64_t id, BaseString* identifier);
@@ -24,11 +26,12 @@ public:
 private:
     void use(SQLWrapper* file);
     void openPresentFile();
+    uint64_t identityOfPresentFile() const;
     BaseString* columnList() override;
     WaypointRecords* rowsOfField(BaseString* table, BaseString* identifier) override;
     std::vector<int64_t> rowsIn(const SearchBox& box) override;
     std::vector<int64_t> rowsNamed(BaseString* identifier) override;
 
     Retained<BaseString> path_;
-    uint64_t fileIdentity_ = 0;  ///< of the file that was opened last
+    std::atomic<uint64_t> fileIdentity_ = 0;  ///< of the file that was opened last
 };

@@ -191,11 +191,16 @@ WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* 
 // Details
 
 Aero::Waypoint* Loader::fieldOf(BaseDictionary* record) {
-    BaseString* identifier = record->stringForKey(waypointKey::identifier);
-    for (const int64_t row : rowsNamed(identifier)) {
+    BaseString* identifier = record->stringForKey(waypointKey::identifier, ""_S);
+    std::vector<int64_t> rows;
+    if (isSourceOf(record))
+        rows = {record->longLongForKey("id"_S)};
+    else if (!identifier->isEmpty())
+        rows = rowsNamed(identifier);
+    for (const int64_t row : rows) {
         if (!isAtPlaceOf(record, positionOfRow(row))) continue;
         for (Aero::Waypoint* waypoint : waypointsInRow(row))
-            if (objectsAreEqual(waypoint->idtext, identifier) &&
+            if (identifier->isEqual(orEmpty(waypoint->idtext.get())) &&
                 isLandingSiteType(Waypoint_Type{static_cast<int32_t>(waypoint->type)}))
                 return waypoint;
     }

@@ -19,10 +19,14 @@ constexpr double takeOffSpeed = 30 * knot, landingSpeed = 25 * knot, rollingSpee
 // Metres
 constexpr double landingHeight = 100, landingSiteRadius = 2.5 * metresPerNauticalMile;
 constexpr double worstAccuracy = 50, distanceStep = 1000;
+constexpr double besideNearestSite = 1000;  ///< a field with a code that is so much farther is the one that is meant
 
 constexpr double blockOnDelay = 90;  // seconds
 
 void post(BaseString* name) { NotificationCenter::notify(name); }
+
+/// Metres. Records leave out an elevation of 0.
+double elevationOf(BaseDictionary* site) { return site->doubleForKey(waypointKey::elevation) * metresPerFoot; }
 
 }  // namespace
 
@@ -37,6 +41,7 @@ GPSEventsController::GPSEventsController()
 }
 
 void GPSEventsController::vehicleDidUpdate() {
+    blockOnIfRested();  // first: the aircraft may have been unobserved since, and roll again
     // Asked first, since a new mode begins without a location.
     const SensorManagerMode mode = SensorsModeManager::currentMode();
     double accuracy = 0;
@@ -48,12 +53,10 @@ void GPSEventsController::vehicleDidUpdate() {
         if (phase_ != Phase::InFlight && speed >= takeOffSpeed) takeOff();
         if (phase_ == Phase::InFlight && speed < landingSpeed && hasLanded(speed)) land();
     }
-    blockOnIfRested();  // also when the sensors were switched off at the stand
 }
 
 bool GPSEventsController::isOfThisFlight(SensorManagerMode mode) {
     if (mode == mode_) return true;
-    blockOnIfRested();  // the real flight may be over by now
     const bool isRealFlight = mode_ == SensorManagerMode::HardwareDevices && phase_ != Phase::Parked && !hasRested();
     if (mode == SensorManagerMode::TrackingReplay || isRealFlight) return false;
     mode_ = mode;
@@ -64,12 +67,15 @@ bool GPSEventsController::isOfThisFlight(SensorManagerMode mode) {
 
 /// In long steps, so that the noise of the positions adds nothing.
 void GPSEventsController::countDistance(const BaseGeoPoint& location) {
+    constexpr double fastest = 2000;  // metres a second: who is faster has got a wrong position
+    const double now = BaseDate::currentTime();
     if (phase_ == Phase::InFlight) {
         const double step = GeoCalculus::distanceBetween(countedUpTo_, location);
         if (step <= distanceStep) return;
-        flightValues->distance += step;
+        if (step <= fastest * (now - countedAt_)) flightValues->distance += step;
     }
     countedUpTo_ = location;
+    countedAt_ = now;
 }
 
 // On the ground
@@ -127,11 +133,16 @@ void GPSEventsController::takeOff() {
 /// For an aircraft that is slow over ground: in a strong wind, a glider may be so high up.
 bool GPSEventsController::hasLanded(double speed) {
     constexpr double noElevation = -9999;
-    const double ground = vehicle_->getGroundElevation();
-    const bool isHeightKnown = ground > noElevation;
-    if (isHeightKnown && vehicle_->getAltitude() - ground < landingHeight) return true;
-    const bool isSlowInAir = vehicle_->getSpeed() < landingSpeed;
-    return isHeightKnown ? isSlowInAir && nearestLandingSite() : isSlowInAir || speed < restSpeed;
+    // That of the position: a pressure altitude is off by hundreds of metres in a storm.
+    const double altitude = vehicle_->value(vehicleKey::altitude), ground = vehicle_->getGroundElevation();
+    const bool isHeightKnown = ground > noElevation && !std::isnan(altitude);
+    if (isHeightKnown && altitude - ground < landingHeight) return true;
+    BaseDictionary* site = nearestLandingSite();
+    if (!isHeightKnown && site && std::abs(altitude - elevationOf(site)) < landingHeight) return true;
+    bool isAirspeed = false;
+    const double airspeed = vehicle_->getSpeed(&isAirspeed);
+    const bool isSlow = isAirspeed ? airspeed < landingSpeed : speed < restSpeed;
+    return isSlow && (site || !isHeightKnown);
 }
 
 void GPSEventsController::land() {
@@ -145,13 +156,20 @@ void GPSEventsController::land() {
 
 // Places
 
-BaseDictionary* GPSEventsController::nearestLandingSite() {
-    return WaypointsDatabase::shared()
-        ->getWaypointsAround(vehicle_->getLocation(false), landingSiteRadius, WaypointsDatabase::AllSources,
-                             WaypointsDatabase::LandingSites)
-        ->objectAtIndex(0);
+WaypointRecords* GPSEventsController::landingSites() {
+    return WaypointsDatabase::shared()->getWaypointsAround(vehicle_->getLocation(false), landingSiteRadius,
+                                                           WaypointsDatabase::AllSources,
+                                                           WaypointsDatabase::LandingSites);
 }
 
 BaseString* GPSEventsController::nameOfPlace() {
-    return orEmpty(nearestLandingSite())->stringForKey(waypointKey::identifier, ""_S);
+    double farthest = landingSiteRadius;
+    for (BaseDictionary* site : *landingSites()) {
+        const double distance = site->doubleForKey("current_distance"_S);
+        BaseString* identifier = site->stringForKey(waypointKey::identifier, ""_S);
+        if (distance > farthest) break;
+        if (!identifier->isEmpty()) return identifier;
+        farthest = std::min(farthest, distance + besideNearestSite);
+    }
+    return ""_S;
 }

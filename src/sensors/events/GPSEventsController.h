@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text/BaseString.h"
+#include "aeronautics/wp/WaypointsDatabase.h"
 #include "sensors/SensorsModeManager.h"
 #include "sensors/events/FlightValues.h"
 
@@ -26,7 +26,7 @@ public:
     GPSEventsController();
 
     /// The record of the nearest within 2.5 NM of the vehicle, or null.
-    BaseDictionary* nearestLandingSite();
+    BaseDictionary* nearestLandingSite() { return landingSites()->objectAtIndex(0); }
 
     /// Those of the current flight, or of the last one until the next begins.
     const Retained<AutomaticFlightsValues> flightValues;
@@ -51,6 +51,9 @@ private:
     void takeOff();
     bool hasLanded(double speed);
     void land();
+    /// The nearest first.
+    WaypointRecords* landingSites();
+    /// The identifier of the landing site; empty for none.
     BaseString* nameOfPlace();
 
     const Retained<Vehicle> vehicle_;
@@ -58,6 +61,7 @@ private:
     SensorManagerMode mode_ = SensorManagerMode::HardwareDevices;  ///< of the current flight
     Phase phase_ = Phase::Parked;
     BaseGeoPoint countedUpTo_;
+    double countedAt_ = 0;         ///< seconds since 1970
     Retained<BaseDate> restTime_;  ///< since when the aircraft stands, if it does
     Retained<BaseString> restPlace_;
 };

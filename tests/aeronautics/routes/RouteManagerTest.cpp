@@ -487,7 +487,7 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     ASSERT_EQ(changes->all->count(), 3u);
     EXPECT_STREQ(changes->all->lastObject()->stringForKey("waypoint_id"_S)->utf8(), "D");
 
-    route->setSelectedLeg(2, true);
+    route->setSelectedLeg(2, false);
     manager()->setEditMode(true, false);
     flyTo(atSea(39'500, 1000));
     EXPECT_EQ(route->getSelectedLeg(), 2);
@@ -618,6 +618,49 @@ TEST_F(ActiveLeg, ChosenByHandStaysWhenAWaypointIsAppended) {
     route->setSelectedLeg(3, true);
     route->addWaypointDictionary(PlannedPoint{atSea(60'000)}.dictionary());
     EXPECT_EQ(route->getSelectedLeg(), 3) << "the pilot flies directly to what was the last waypoint";
+}
+
+TEST_F(ActiveLeg, ChosenByHandStaysWhileTheAircraftFliesThere) {
+    const BaseGeoPoint a = atSea(0), b = atSea(20'000, 20'000), c = atSea(60'000), d = atSea(60'000, 60'000);
+    BaseString* path = store(routeThrough({{a}, {b}, {c}, {d}}), "Trip.rte");
+    use(path);
+    const auto flyStraight = [](BaseGeoPoint here, const BaseGeoPoint& target) {
+        for (; ellipsoidDistance(here, target) > 500; here = moved(here, 300, initialCourse(here, target)))
+            flyTo(here, false, 50, initialCourse(here, target));
+        return here;
+    };
+    const auto leg = [] { return manager()->getCurrentRoute()->getSelectedLeg(); };
+    BaseGeoPoint here = flyStraight(a, atSea(8000, 8000));
+    manager()->getCurrentRoute()->setSelectedLeg(2, true);
+    here = flyStraight(here, atSea(20'000, 6000));
+    EXPECT_EQ(leg(), 2);
+    here = flyStraight(here, atSea(13'000, 4000));
+    EXPECT_EQ(leg(), 2) << "back around a storm";
+    for (const bool isOn : {true, false}) manager()->setEditMode(isOn, false);
+    here = flyStraight(here, atSea(30'000, 4000));
+    EXPECT_EQ(leg(), 2);
+    folder.endManager();
+    here = flyStraight(manager() ? here : a, c);
+    EXPECT_EQ(leg(), 2);
+
+    here = flyStraight(here, atSea(60'000, 1500));
+    EXPECT_EQ(leg(), 3);
+    manager()->getCurrentRoute()->setSelectedLeg(2, true);
+    here = flyStraight(here, atSea(61'000, 4000));
+    here = flyStraight(here, atSea(62'000, 2000));
+    EXPECT_EQ(leg(), 2) << "the pilot turns back to it";
+    flyStraight(flyStraight(here, c), d);
+    EXPECT_EQ(leg(), 3);
+}
+
+TEST_F(ActiveLeg, LeadsToTheNextWaypointWhenOneIsPassedKilometresBeside) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    for (double east = 0; east < 38'000; east += 500) {
+        flyTo(atSea(east, -2500), false, 50, 90);
+        if (std::abs(east - 10'000) < 1) flyTo({0, 0}, false, 50, 90);  // the receiver errs
+        if (std::abs(east - 20'000) < 3500) continue;
+        EXPECT_EQ(route->getSelectedLeg(), east < 20'000 ? 1 : 2) << east;
+    }
 }
 
 TEST_F(ActiveLeg, LeadsHomeWhenTheAircraftTurnsBackLongBeforeTheTurningPoint) {

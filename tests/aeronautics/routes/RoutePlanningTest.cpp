@@ -5,6 +5,7 @@
 #include "aeronautics/routes/SARPatterns.h"
 #include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
+#include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 #include "aeronautics/wp/waypointNotifications.h"
 #include "core/formats/scrambling.h"
 #include "core/values/Base64.h"
@@ -294,6 +295,34 @@ TEST_F(RouteWaypoints, FollowThoseOfTheUserAndOutliveThem) {
     file->executeQuery("DELETE FROM waypoints"_S);
     change(makeHut, 90'000);
     expectHutAt(30'000);
+
+    sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+    StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S);
+}
+
+TEST_F(RouteWaypoints, ComeFromTheUsersNewFileThoughTheRouteHearsOfItFirst) {
+    const TemporaryFolder userFolder;
+    StoragePaths::setPathForKey(str(userFolder.path()), "vsk_sp_path_key_user_waypoints"_S);
+    sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+    Route* route = make<Route>();
+    const auto storeHut = [](BaseString* path, const BaseGeoPoint& place) {
+        BaseAutoreleaseInstance untilItIsClosed;
+        makeRetained<WaypointsLoaderUserDatabase>()->open(path);
+        SQLWrapper::open(path, SQLMode::ThrowErrors | SQLMode::Unshared)
+            ->executeQuery(
+                "INSERT INTO waypoints(waypoint_id, waypoint_type, custom, waypoint_longitude, "
+                "waypoint_latitude) VALUES ('HUT', 1, 1, ?, ?)"_S,
+                place.longitude, place.latitude);
+    };
+    storeHut(userWaypointDatabasePath(), atSea(20'000));
+    WaypointsDatabase::shared();
+    route->addWaypointDictionaries(
+        Array(PlannedPoint{atSea(0)}.dictionary(), PlannedPoint{atSea(20'000), NAN, "HUT"_S}.dictionary()));
+    BaseString* newFile = str(userFolder.path("new.db"));
+    storeHut(newFile, atSea(20'100));
+    ASSERT_TRUE(BaseFile::movePath(newFile, userWaypointDatabasePath()));
+    NotificationCenter::notify(notification::userWaypointsChanged);
+    EXPECT_NEAR(route->getTotalDistance(false), 20'100, 1);
 
     sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
     StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S);

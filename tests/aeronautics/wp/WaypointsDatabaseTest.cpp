@@ -288,6 +288,20 @@ TEST(BuiltInWaypoints, KnowZurichWithItsRunways) {
         EXPECT_STREQ(waypointTypeName(Waypoint_Type{code})->utf8(), name);
 }
 
+TEST(BuiltInWaypoints, WithoutAnIdentifierAreToldApartByTheirPlace) {
+    const struct {
+        BaseGeoPoint place;
+        const char* name;
+        uint32_t runways;
+    } neighbours[] = {{{8.7555, 48.6149}, "Wächtersberg-Hub Glider Airfield", 2},
+                      {{8.7333, 48.6373}, "Wildberg Glider Airfield", 0}};
+    for (const auto& field : neighbours) {
+        BaseDictionary* found = orEmpty(Database::shared()->findWaypointNear(""_S, field.place, 250));
+        EXPECT_STREQ(found->stringForKey("waypoint_name"_S, ""_S)->utf8(), field.name);
+        EXPECT_EQ(found->arrayForKey("runways"_S)->count(), field.runways) << field.name;
+    }
+}
+
 TEST(UserWaypointFile, IsNeverWiped) {
     const TemporaryFolder folder;
     BaseString* path = str(folder.path("user.db"));
