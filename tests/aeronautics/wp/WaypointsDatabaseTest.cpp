@@ -13,6 +13,8 @@
 #include "core/values/Base64.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/ChangedSettings.h"
+#include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/killWhileWriting.h"
@@ -52,7 +54,7 @@ constexpr const char* islands = R"(
         (1, 'GRASS', 'O''Hara Green Field', 1, 179.99, 5, 100, 90, 'AA', 11),
         (2, 'PAVED', 'Field of Stone', 1, -179.98, 5, 200, 180, 'BB', 12),
         (3, 'VAGUE', 'Somewhere', 1, 179.96, 5, NULL, 0, 'BB', 13),
-        (4, 'FIX', 'Fix', 2, 179.95, 5, NULL, 0, 'BB', 14),
+        (4, 'FIX', 'Öhringer Hütte', 2, 179.95, 5, NULL, 0, 'BB', 14),
         (5, 'POLE', 'Beyond the pole', 30, 170, 89.99, NULL, 0, NULL, 15),
         (6, 'NOWHERE', 'Without a place', 2, NULL, NULL, NULL, 0, NULL, NULL);
     INSERT INTO runways(waypoint_id, len_ft, sfc_ty) VALUES ('GRASS', 2300, 3), ('PAVED', 2000, 1), ('VAGUE', 9000, 1);
@@ -122,6 +124,19 @@ TEST_P(Waypoints, AreFoundByTheirTexts) {
     for (const auto& c : cases)
         EXPECT_EQ(identifiers(database->search(str(c.text), c.flags, GetParam(), boxed(c.country))), c.found) << c.text;
     EXPECT_TRUE(log.messages().empty());
+}
+
+TEST_P(Waypoints, AreFilteredAsTheSettingsSayNow) {
+    ChangedSettings settings;
+    const auto changes = makeRetained<Heard>(notification::waypointsChanged);
+    settings.set(setting::shownWaypointTypes, 1 << 2);
+    EXPECT_EQ(around(Database::FilteredTypes), "FIX");
+    settings.set(setting::shownWaypointTypes, 1 << 1);
+    settings.set(setting::shortestRunway, 3);
+    EXPECT_EQ(around(Database::FilteredTypes | Database::ByRunways), "GRASS PAVED");
+    settings.set(setting::onlyPavedRunways, true);
+    EXPECT_EQ(around(Database::FilteredTypes | Database::ByRunways), "PAVED");
+    EXPECT_GE(changes->all->count(), 4u);
 }
 
 TEST_P(Waypoints, AreCompletedFromTheirOwnFile) {
