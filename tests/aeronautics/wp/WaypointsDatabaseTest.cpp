@@ -358,6 +358,40 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     EXPECT_EQ(found->objectAtIndex(0)->longLongForKey("id"_S), 2000000001);
 }
 
+TEST(UserWaypointFile, TakesNothingFromTheLogOfTheOneBefore) {
+    for (const bool hasOwnLog : {false, true}) {
+        const TemporaryFolder folder;
+        BaseAutoreleaseInstance pool;
+        const std::string path = folder.path("user.db"), other = folder.path("other.db"), copy = folder.path("copy.db");
+        const auto write = [](const std::string& file, const char* sql) {
+            SQLWrapper* host = SQLWrapper::open(str(file), SQLMode::Unshared);
+            EXPECT_TRUE(host->executeQuery("PRAGMA journal_mode=WAL"_S) && host->executeQuery(str(sql)));
+            return host;
+        };
+        auto* loader = make<WaypointsLoaderUserDatabase>();
+        ASSERT_TRUE(loader->open(str(path)));
+        SQLWrapper* former = write(path, "INSERT INTO waypoints(waypoint_id) VALUES ('OLD')");
+        EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 1u);
+        EXPECT_TRUE(former->executeQuery("UPDATE waypoints SET waypoint_name = 'Old'"_S));
+        former->close();
+
+        plainFile(str(other), "INSERT INTO waypoints(waypoint_id) VALUES ('NEW')")->close();
+        SQLWrapper* host = hasOwnLog ? write(other, "INSERT INTO waypoints(waypoint_id) VALUES ('NEWER')") : nullptr;
+        for (const char* end : {"-wal", ""}) {  // as a killed host leaves them
+            if (!std::filesystem::exists(other + end)) continue;
+            std::filesystem::copy(other + end, copy + end);
+            ASSERT_TRUE(BaseFile::movePath(str(copy + end), str(path + end)));
+        }
+        NotificationCenter::notify(notification::userWaypointsChanged);
+        for (const auto& [name, count] : {std::pair("OLD", 0u), {"NEW", 1u}, {"NEWER", hasOwnLog ? 1u : 0u}})
+            EXPECT_EQ(loader->searchText(str(name), 0, nullptr, {})->count(), count) << name << hasOwnLog;
+        BaseString* verdict = nullptr;
+        EXPECT_TRUE(SQLWrapper::open(str(path), SQLMode::Unshared)->executeQuery("PRAGMA integrity_check"_S, &verdict));
+        EXPECT_STREQ(verdict->utf8(), "ok");
+        if (host) host->close();
+    }
+}
+
 TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {
     const TemporaryFolder folder;
     StoragePaths::setPathForKey(str(folder.path("user")), "vsk_sp_path_key_user_waypoints"_S);
