@@ -392,6 +392,31 @@ TEST(UserWaypointFile, TakesNothingFromTheLogOfTheOneBefore) {
     }
 }
 
+TEST(UserWaypointFile, HasEachRowOnceThatAHostStoresAnewAtEachStart) {
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("user.db"));
+    std::set<std::string> identities;
+    for (const char* second : {"HUT", "HUT", "CABIN"}) {
+        BaseAutoreleaseInstance pool;
+        BaseString* rows = formatted(
+            "REPLACE INTO waypoints(id, waypoint_id, custom) VALUES (1, 'HOME', 1), (2, '%s', 1);"
+            "REPLACE INTO runways(id, waypoint_id) VALUES (1, 'HOME');",
+            second);
+        plainFile(path, rows->utf8())->close();
+        auto* loader = make<WaypointsLoaderUserDatabase>();
+        ASSERT_TRUE(loader->open(path));
+        WaypointRecords* homes = loader->searchText("HOME"_S, 0, nullptr, {});
+        ASSERT_EQ(homes->count(), 1u);
+        EXPECT_EQ(loader->searchText(str(second), 0, nullptr, {})->count(), 1u);
+        homes->objectAtIndex(0)->setObjectForKey(1, "waypoint_type"_S);
+        EXPECT_EQ(orEmpty(loader->runways(homes->objectAtIndex(0)))->count(), 1u);
+        BaseString* now = loader->identityOf(homes->objectAtIndex(0)->longLongForKey("id"_S), "HOME"_S);
+        ASSERT_TRUE(now);
+        identities.insert(now->utf8());
+    }
+    EXPECT_EQ(identities.size(), 1u) << "routes know it by that";
+}
+
 TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {
     const TemporaryFolder folder;
     StoragePaths::setPathForKey(str(folder.path("user")), "vsk_sp_path_key_user_waypoints"_S);
