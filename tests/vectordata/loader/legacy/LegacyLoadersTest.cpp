@@ -184,6 +184,8 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     addBox("west of the antimeridian", {179.9, -17});
     addBox("east of it", {-179.9, -17});
     addBox("across it", {180, 10}, 1);
+    file.addZone("the same", AirspaceType::D, PlainWaypointFile::boxAround({180, 10}, 1, 1));
+    run("UPDATE zones SET zone_min_lon = 179, zone_max_lon = -179 WHERE id = 7");
 
     BaseDictionary* results = load(loader, tile);
     EXPECT_THAT(keysOf(results), ElementsAre("custom_airspaces"));
@@ -196,7 +198,7 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     EXPECT_THAT(idsIn(load(loader, tileAt({179.9, -17}, 5))), ElementsAre(4));
     EXPECT_THAT(idsIn(load(loader, tileAt({-179.9, -17}, 5))), ElementsAre(5));
     for (const double longitude : {179.5, -179.5})
-        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6));
+        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6, 7));
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     useStyles("");
     EXPECT_FALSE(load(loader, tile));
@@ -219,6 +221,34 @@ TEST_F(PlainAirspaces, ChangesOfFileAndFilterAreFollowedAndDamagedZonesLeftOut) 
     settings.set(setting::airspacesUpTo, 6100);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(idsIn(load(loader, tile)), IsEmpty());
+}
+
+TEST_F(PlainAirspaces, AreReadFromTextsAndWithoutAnUpperLimitReachAllTheWayUp) {
+    run(R"(DROP TABLE zones;
+           CREATE TABLE zones(id INTEGER PRIMARY KEY, zone_name TEXT, zone_class TEXT, zone_lower TEXT, zone_upper TEXT,
+               zone_polygon TEXT, zone_min_lon TEXT, zone_max_lon TEXT, zone_min_lat TEXT, zone_max_lat TEXT,
+               zone_min_alt TEXT, zone_max_alt TEXT);)");
+    const BaseGeoPoint places[] = {{-8, 52}, {-74, 41}, {10, 47}};
+    for (const BaseGeoPoint& place : places) addBox("", place);
+    for (int64_t id = 1; const BaseGeoPoint& place : places)
+        EXPECT_THAT(idsIn(load(loader, tileAt(place, 10))), ElementsAre(id++));
+
+    settings.set(setting::shownAirspaceTypes, 1 << static_cast<int>(AirspaceType::D));  // none far below
+    settings.set(setting::airspacesUpTo, 10000);
+    for (const auto& [limit, isShown] :
+         {std::pair("'5000'", false), {"'12000'", true}, {"'UNL'", true}, {"NULL", true}}) {
+        run(formatted("UPDATE zones SET zone_max_alt = %s", limit)->utf8());
+        EXPECT_EQ(idsIn(load(loader, tileAt(places[0], 10))).size(), isShown ? 1u : 0u) << limit;
+    }
+}
+
+TEST_F(PlainAirspaces, LongEdgesFollowTheGround) {
+    addBox("", here, 1);
+    const auto areas = elementsOf<Areas>(load(loader, tile));
+    ASSERT_EQ(areas.size(), 1u);
+    auto points = areas[0]->polygons->objectAtIndex(0)->points();
+    for (std::size_t i = 1; i < points.size(); ++i)
+        EXPECT_GT(((points[i - 1] + points[i]) / 2).length(), 1 - 1e-6) << "a few metres below the ground";
 }
 
 TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
