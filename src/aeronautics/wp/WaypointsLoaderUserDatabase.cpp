@@ -114,7 +114,7 @@ void Loader::use(SQLWrapper* file) {
     if (isAnother)
         inTransaction(file, [=] { return moveIdsOfUserRows(file); });  // later the host knows the rows by their ids
     fileIdentity_ = identity;
-    useDatabase(file);
+    useFile(file);
 }
 
 void Loader::openPresentFile() {
@@ -135,10 +135,11 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
 }
 
 std::vector<int64_t> Loader::rowsIn(const SearchBox& box) {
-    // Longitudes may be stored from 0 to 360 as well.
+    // Longitudes may be stored from 0 to 360 as well. Positions that are texts sort behind all numbers: any may fit.
     return idsOf(
-        select("SELECT id FROM waypoints WHERE waypoint_latitude BETWEEN ?1 AND ?2 AND (waypoint_longitude "
-               "BETWEEN ?3 AND ?4 OR (waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4));"_S,
+        select("SELECT id FROM waypoints WHERE waypoint_latitude >= '' OR (waypoint_latitude BETWEEN ?1 AND ?2 AND "
+               "(waypoint_longitude BETWEEN ?3 AND ?4 OR waypoint_longitude >= '' OR "
+               "(waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4)));"_S,
                box.south, box.north, box.west, box.east));
 }
 

@@ -115,6 +115,8 @@ TEST_P(Waypoints, AreFoundByTheirTexts) {
         {"PAVED", 0, "AA", ""},
         {"field, GREEN", Words | InName, nullptr, "GRASS"},
         {"field", Words | InName, "BB", "PAVED"},
+        {"öhringer HÜTTE", Words | InName, nullptr, "FIX"},
+        {"Öhringer hütte", InName, nullptr, ""},
         {"av", Words | InIdentifierAndName, nullptr, "PAVED"},
         {"O'Hara Green Field", InName, nullptr, "GRASS"},
         {"' OR ''='", InName, nullptr, ""},
@@ -137,6 +139,15 @@ TEST_P(Waypoints, AreFilteredAsTheSettingsSayNow) {
     settings.set(setting::onlyPavedRunways, true);
     EXPECT_EQ(around(Database::FilteredTypes | Database::ByRunways), "PAVED");
     EXPECT_GE(changes->all->count(), 4u);
+}
+
+TEST_P(Waypoints, AreFoundWhereTextsSayThatTheyAre) {
+    file->executeQuery(
+        "UPDATE waypoints SET waypoint_longitude = '179,95', waypoint_latitude = '5,0' WHERE id = 4;"
+        "UPDATE waypoints SET waypoint_longitude = '', waypoint_latitude = '' WHERE id = 3"_S);
+    database->reloadSources();
+    EXPECT_EQ(around(0), "GRASS PAVED FIX");
+    EXPECT_EQ(around(0, 20000, {0, 0}), "");
 }
 
 TEST_P(Waypoints, AreCompletedFromTheirOwnFile) {
