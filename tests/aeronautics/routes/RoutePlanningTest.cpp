@@ -75,6 +75,15 @@ TEST(RouteWeather, WindsTurnTheShortWayBetweenTheirAltitudesAndHoldBeyondThem) {
         EXPECT_DOUBLE_EQ(model->windAtAltitude(c.altitude, direction), c.speed) << c.altitude;
         EXPECT_DOUBLE_EQ(direction, c.direction) << c.altitude;
     }
+    auto* calmBelow = make<RouteWaypointWeatherModel>();
+    calmBelow->loadFromDictionary(dictionaryOf(R"({wind_vectors_by_altitudes: [
+        {wind_vector_altitude: 0}, {wind_vector_altitude: 2000, wind_vector_orientation: 180, wind_vector_speed: 20},
+        {wind_vector_altitude: 4000}]})"));
+    for (const double altitude : {1000, 3000}) {
+        double direction = 0;
+        EXPECT_DOUBLE_EQ(calmBelow->windAtAltitude(altitude, direction), 10);
+        EXPECT_DOUBLE_EQ(direction, 180) << "a calm has no direction";
+    }
     EXPECT_EQ(model->getSourceMode(), 2);
     EXPECT_FALSE(model->isEqual(loaded)) << "without a QNH";
     model->setStandardQNH();
@@ -470,6 +479,9 @@ TEST_F(RouteLegs, AnAppendedOneTakesWhatWasPlannedForMoreThanTheLastOne) {
 }
 
 TEST_F(RouteLegs, EveryAlternateIsReachedFromTheDestinationAfterTheHolding) {
+        {"50", "leg_man_oat: '45 °C'", 191, 240},
+        {"50", "leg_man_oat: '113 °F'", 191, 240},
+        {"50", "leg_man_alt: 13000", 93, 120},  // where the air stays at 216.65 K
     for (const bool countsClimbs : {false, true}) {
         settings.set(climbsCount, countsClimbs);
         settings.set("operational_flightplan.round_time_up"_S, true);
