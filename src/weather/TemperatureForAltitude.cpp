@@ -5,6 +5,15 @@
 #include "core/values/unitKind.h"
 #include "geography/AirDataComputer.h"
 
+double kelvinForKey(BaseDictionary* dictionary, BaseString* key, double fallback) {
+    const double value = dictionary->doubleForKey(key, NAN, unitKind::Temperature);
+    if (std::isnan(value)) return fallback;
+    // The table of units only multiplies. Its other temperatures end in C and F, under each of their names.
+    const std::string_view text = orEmpty(dictionary->objectForKey<BaseString>(key))->view();
+    constexpr double zeroCelsius = 273.15, zeroFahrenheit = 459.67 * 5 / 9;
+    return value + (text.ends_with('C') ? zeroCelsius : text.ends_with('F') ? zeroFahrenheit : 0);
+}
+
 double TemperatureForAltitude::temperatureAtAltitude(TemperatureForAltitude* lower, TemperatureForAltitude* upper,
                                                      double altitude) {
     const auto standardAt = [](double metres) { return AirDataComputer::isaTemperatureAtAltitude(0, metres); };
@@ -26,7 +35,7 @@ bool TemperatureForAltitude::isEqualTyped(BaseObject* other) {
 
 bool TemperatureForAltitude::_loadFromDictionaryInternal(BaseDictionary* dictionary) {
     altitude_ = dictionary->doubleForKey("temperature_altitude"_S, 0, unitKind::Distance);
-    temperature_ = dictionary->doubleForKey("temperature_value"_S, 0, unitKind::Temperature);
+    temperature_ = kelvinForKey(dictionary, "temperature_value"_S, 0);
     return altitude_ > -500 && temperature_ >= 0;
 }
 

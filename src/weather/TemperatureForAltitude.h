@@ -2,6 +2,9 @@
 
 #include "core/formats/BaseSerializableModuleAbstract.h"
 
+/// A stored temperature in kelvin. A text may name another unit: "15 °C".
+double kelvinForKey(BaseDictionary* dictionary, BaseString* key, double fallback);
+
 /// The air's temperature at one altitude: an entry of a weather model, whose thread it shares.
 class TemperatureForAltitude final : public Object<"TemperatureForAltitude", BaseSerializableModuleAbstract> {
 public:

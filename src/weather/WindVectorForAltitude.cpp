@@ -7,8 +7,10 @@ WindVectorForAltitude* WindVectorForAltitude::interpolate(WindVectorForAltitude*
                                                           double altitude) {
     const double layer = upper->altitude_ - lower->altitude_;
     const double share = layer > 0 ? (altitude - lower->altitude_) / layer : 0;
-    const double veer = degreesFrom(-180, upper->orientation_ - lower->orientation_);
-    return make<WindVectorForAltitude>(altitude, degreesFrom(0, lower->orientation_ + veer * share),
+    // A calm comes from nowhere, whatever direction it is stored with.
+    const double from = (lower->speed_ > 0 ? lower : upper)->orientation_;
+    const double to = (upper->speed_ > 0 ? upper : lower)->orientation_;
+    return make<WindVectorForAltitude>(altitude, degreesFrom(0, from + degreesFrom(-180, to - from) * share),
                                        std::lerp(lower->speed_, upper->speed_, share));
 }
 

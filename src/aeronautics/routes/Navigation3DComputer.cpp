@@ -1,5 +1,6 @@
 #include "aeronautics/routes/Navigation3DComputer.h"
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/routeGeodesy.h"
 #include "core/logging/log.h"
@@ -35,10 +36,11 @@ public:
         const BaseGeoPoint from = origin->getLocation(), to = destination->getLocation();
         const double length = place_.length = ellipsoidDistance(from, to), course = leg->getTrueCourse();
 
-        const double cruise = origin->getAltitudeForLeg(true);
+        const double chosen = leg->values().manualAltitude, asked = destination->getPlannedAltitude();
+        const double cruise = std::isnan(chosen) ? origin->getAltitudeForLeg(true) : chosen;
         const Change first = change(leg, altitude_, cruise, length);
         const double level = first.distance > 0 ? first.reached : cruise;
-        const Change last = change(leg, level, destination->getAltitudeForLeg(false), length - first.distance);
+        const Change last = change(leg, level, std::isnan(asked) ? cruise : asked, length - first.distance);
 
         const Segment::End start{from, altitude_, 0}, end{to, last.reached, length};
         const Segment::End levelsOff{moved(from, first.distance, course), level, first.distance};
@@ -107,7 +109,7 @@ double timeOf(RouteLeg* leg, Segments* segments) {
 }  // namespace
 
 bool Navigation3DComputer::accountsForClimbsAndDescents() {
-    return ConfigurationManager::sharedInstance()->getBoolValue("operational_flightplan.account_climb_descents"_S);
+    return ConfigurationManager::sharedInstance()->getBoolValue(setting::accountForClimbs);
 }
 
 Segments* Navigation3DComputer::generateSegmentsFromRoute(Route* route, BaseObject* context, bool setETEs) {

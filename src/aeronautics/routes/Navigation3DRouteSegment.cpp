@@ -8,9 +8,9 @@ Navigation3DRouteSegment::Navigation3DRouteSegment(const End& start, const End& 
                                                    const ElevationVector& terrain, BaseObject* context)
     : start(start), end(end), speed(speed), leg(leg), context(context) {
     GeoCalculus::inverseGeodetic(start.location, end.location, &length_, &bearing_, nullptr, GeodeticMethod::Vincenty);
-    const bool isLoaded = terrain.isFullyLoaded();
+    const bool isIncomplete = terrain.isIncomplete();
     conflictDistance_ = findConflict(terrain);
-    hasTerrainConflict_ = !isLoaded || !std::isnan(conflictDistance_);
+    hasTerrainConflict_ = isIncomplete || !std::isnan(conflictDistance_);
 }
 
 double Navigation3DRouteSegment::altitudeAt(double fraction) const {

@@ -31,7 +31,7 @@ public:
     double getRouteDistance() const { return leg.routeDistance + start.distance; }
     /// NaN outside 0 to 1.
     double altitudeAt(double fraction) const;
-    /// True also while the terrain is not loaded. The first mile of a route doesn't count.
+    /// True also while some terrain below the leg is not known. The first mile of a route doesn't count.
     bool hasTerrainConflict() const { return hasTerrainConflict_; }
     /// From the start of the route to where the segment first meets the ground, or NaN.
     double getConflictDistance() const { return conflictDistance_; }

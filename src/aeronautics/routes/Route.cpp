@@ -4,6 +4,7 @@
 #include "aeronautics/routes/userMessages.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
 #include "aeronautics/wp/waypointNotifications.h"
+#include "core/logging/log.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 
@@ -206,7 +207,10 @@ void Route::setGlobalIAS(double ias) {
 
 void Route::setGlobalIASFromText(BaseString* text, bool saves) {
     const auto locked = lock();
-    setGlobalIAS(BaseString::doubleValue(text, NAN, unitKind::Speed));
+    const double ias = BaseString::doubleValue(text, NAN, unitKind::Speed);
+    const bool isEmpty = BaseString::getLength(text) == 0;
+    if (!isEmpty && !std::isfinite(ias)) return logWarning("\"%S\" is no airspeed", text);
+    setGlobalIAS(ias);
     if (!saves) return;
     markModified();
     saveSoon();

@@ -89,7 +89,7 @@ public:
     void setFMSCategoryName(BaseString* name);
     double getGlobalIAS();  ///< metres a second, or NaN
     void setGlobalIAS(double ias);
-    /// "110 kts"; without a unit, metres a second.
+    /// "110 kts"; without a unit, metres a second. Null or empty for none. A text that can't be read changes nothing.
     void setGlobalIASFromText(BaseString* text, bool save);
     /// The time of departure, to the minute; null for none.
     void setDateOfFlight(BaseDate* date);
@@ -114,6 +114,15 @@ public:
     void recomputeLegs(bool lightly);
     void recomputeLegsAndMark() { recomputeLegs(false); }
     void clearManualETEs();
+
+    // What follows from others' changes is no edit: the route is told as changed, but not saved for it
+
+    /// Takes in what has become known of the terrain: elevations that were missing, and a safe altitude for the
+    /// departure unless the user has chosen one. False, with nothing done, while the terrain is being written.
+    bool followTerrain();
+    /// After a change of `setting::roundTimesUp` or `setting::accountForClimbs`.
+    void followSettings();
+
     void markChanged(bool lightly);
     /// As `markChanged`, but tells nobody.
     void markModified() { setModified(true); }
@@ -149,6 +158,8 @@ private:
 
     void append(BaseArray* points);
     void removeAllWaypoints();
+    /// Of the waypoints and alternates that had none. False while the terrain is being written.
+    bool findElevations(bool& hasFound);
     void removeRepetitions();
     void linkWaypoints();
     /// For the route in use: saves and announces its new graph, or goes back to the last good one.

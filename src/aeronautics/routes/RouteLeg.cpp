@@ -112,7 +112,8 @@ double RouteLeg::flownAltitude() const { return manualOr(values_.manualAltitude,
 
 double RouteLeg::temperatureAt(double altitude) const {
     auto* weather = weatherAt(origin_.get());
-    return weather ? weather->temperatureAtAltitude(altitude) : AirDataComputer::isaTemperatureAtAltitude(0, altitude);
+    return weather ? weather->temperatureAtAltitude(altitude)
+                   : TemperatureForAltitude::temperatureAtAltitude(nullptr, nullptr, altitude);
 }
 
 double RouteLeg::getOutsideAirTemperature() const {
@@ -221,7 +222,9 @@ ElevationVector* RouteLeg::getElevationVector() {
 
 bool RouteLeg::_loadFromDictionaryInternal(BaseDictionary* dictionary) {
     constexpr Values defaults;
-    for (const auto& [key, value, kind] : fields) values_.*value = dictionary->doubleForKey(key, defaults.*value, kind);
+    for (const auto& [key, value, kind] : fields)
+        values_.*value = kind == unitKind::Temperature ? kelvinForKey(dictionary, key, defaults.*value)
+                                                       : dictionary->doubleForKey(key, defaults.*value, kind);
     values_.manualMSAValid = dictionary->intForKey("leg_man_msa_valid"_S);
     if (values_.qnh <= 80000 || values_.qnh >= 105000) values_.qnh = NAN;
     return true;

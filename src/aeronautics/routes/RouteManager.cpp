@@ -1,5 +1,6 @@
 #include "aeronautics/routes/RouteManager.h"
 
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteAutoLegSelector.h"
 #include "aeronautics/routes/RouteFileWriter.h"
@@ -9,11 +10,13 @@
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/BaseLocalizationManager.h"
 #include "core/threads/BaseTimer.h"
+#include "geography/elevation/ElevationSampler.h"
 
 namespace {
 
 constexpr BaseString* loadedRouteSetting = "RouteManager.loadedRoute"_S;
 constexpr BaseString* defaultName = "Route"_S;
+constexpr uint8_t areaTimer = 0, terrainTimer = 1;
 
 ConfigurationManager* settings() { return ConfigurationManager::sharedInstance(); }
 
@@ -48,6 +51,13 @@ RouteManager::RouteManager() {
                                                {notification::mapModeChanged, notification::directRouteExtended,
                                                 notification::routeRequested, notification::routeSaved},
                                                {}, NotifyMainThread);
+    NotificationCenter::subscribe(
+        this, notification::elevationChanged, [this](NotificationMessage&) { terrainDidChange(); }, NotifyMainThread);
+    const auto settingDidChange = [this](ConfigurationMessage&) {
+        if (Route* route = getCurrentRoute()) route->followSettings();
+    };
+    for (BaseString* key : {setting::roundTimesUp, setting::accountForClimbs})
+        settings()->addObserver(this, key, settingDidChange, NotifyMainThread);
 }
 
 RouteManager::~RouteManager() {
@@ -69,6 +79,17 @@ void RouteManager::receiveMessage(BaseString* name, BaseKeyPathStorageObject* in
 }
 
 // The route in use
+
+void RouteManager::terrainDidChange() {
+    constexpr double pause = 0.2;  // seconds, in which profiles catch up
+    if (std::exchange(willFollowTerrain_, true)) return;
+    const auto follow = [this] {
+        willFollowTerrain_ = false;
+        Route* route = getCurrentRoute();
+        if (route && !route->followTerrain()) terrainDidChange();
+    };
+    BaseTimer::startTimer(pause, this, follow, terrainTimer, BaseTimer::OnMainThread | BaseTimer::OneShot);
+}
 
 Route* RouteManager::getCurrentRoute() { return route_.get(); }
 
@@ -98,6 +119,7 @@ void RouteManager::setCurrentRoute(Route* route, bool saveOld) {
     if (route) {
         settle(route);
         announceCurrentRoute();
+        terrainDidChange();  // since the route was last planned
     }
     storeLoadedRouteSetting();
 }
@@ -194,7 +216,8 @@ void RouteManager::setEditMode(bool isOn, bool saveNew) {
     NotificationCenter::notify(notification::routeEditModeChanged, Dict(notification::routeEditModeChanged, isOn));
     if (!isOn)
         BaseTimer::startTimer(
-            areaCheckDelay, this, [this] { checkRouteAreaCached(); }, 0, BaseTimer::OnMainThread | BaseTimer::OneShot);
+            areaCheckDelay, this, [this] { checkRouteAreaCached(); }, areaTimer,
+            BaseTimer::OnMainThread | BaseTimer::OneShot);
 }
 
 void RouteManager::beginEditing(bool saveNew) {

@@ -47,6 +47,8 @@ public:
     void receiveMessage(BaseString* name, BaseKeyPathStorageObject* info, BaseObject* sender) override;
 
 private:
+    /// The route in use follows it a moment later, once for many changes.
+    void terrainDidChange();
     void replaceRoute(Route* route, bool saveOld);
     void dropRoute(int32_t reason);
     void announceCurrentRoute();
@@ -57,4 +59,5 @@ private:
     LockedObjectSlot<Route> route_;
     Retained<RouteAutoLegSelector> selector_;
     bool isEditMode_ = false;
+    bool willFollowTerrain_ = false;
 };

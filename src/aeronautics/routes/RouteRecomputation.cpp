@@ -1,7 +1,9 @@
 // How a route brings its graph, its legs and its times up to date. Each step passes once over the waypoints.
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/routes/Navigation3DComputer.h"
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/RouteWaypointWeatherModel.h"
+#include "aeronautics/routes/routeGeodesy.h"
 #include "aeronautics/routes/routeNotifications.h"
 #include "core/settings/ConfigurationManager.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -97,6 +99,46 @@ void Route::takeEditBack() {
     if (isReverted) post(notification::routeReverted);
 }
 
+// After others' changes
+
+bool Route::findElevations(bool& hasFound) {
+    std::vector<std::pair<RouteWaypoint*, double>> found;
+    const bool isRead = ElevationSampler::sharedSampler()->read([&] {
+        for (const Waypoints* list : {&waypoints_, &alternates_})
+            for (RouteWaypoint* waypoint : *list)
+                if (!waypoint->hasElevation()) found.emplace_back(waypoint, terrainAt(waypoint->getLocation()));
+    });
+    for (const auto& [waypoint, elevation] : found) {
+        if (std::isnan(elevation)) continue;
+        waypoint->setLocation(waypoint->getLocation(), elevation);
+        hasFound = true;
+    }
+    return isRead;
+}
+
+bool Route::followTerrain() {
+    BaseAutoreleaseInstance pool;
+    const auto locked = lock();
+    RouteWaypoint* first = getFirstWaypoint();
+    if (!first) return true;
+    const bool wasModified = isModified();
+    const double altitudeBefore = first->getAltitudeForLeg(true);
+    bool hasChanged = false;
+    if (!findElevations(hasChanged)) return false;
+    const bool isBeingEdited = !std::isnan(first->getPlannedAltitude());  // its recomputation is still to come
+    if (!isBeingEdited) first->updateDepartureAltitude();
+    if (hasChanged || first->getAltitudeForLeg(true) != altitudeBefore) recomputeLegs(true);
+    setModified(wasModified);
+    return true;
+}
+
+void Route::followSettings() {
+    const auto locked = lock();
+    const bool wasModified = isModified();
+    recomputeLegs(true);
+    setModified(wasModified);
+}
+
 // Legs
 
 void Route::recomputeLegs(bool lightly) {
@@ -144,8 +186,7 @@ void Route::clearManualETEs() {
 }
 
 double Route::computeLegTimes(std::span<const Retained<RouteLeg>> legs, double departureTime) {
-    const bool roundsUp =
-        ConfigurationManager::sharedInstance()->getBoolValue("operational_flightplan.round_time_up"_S);
+    const bool roundsUp = ConfigurationManager::sharedInstance()->getBoolValue(setting::roundTimesUp);
     double time = departureTime;
     for (RouteLeg* leg : legs) {
         BaseAutoreleaseInstance pool;

@@ -3,7 +3,6 @@
 #include "aeronautics/routes/SARPatternAbstract.h"
 #include "aeronautics/routes/routeGeodesy.h"
 #include "core/text/BaseLocalizationManager.h"
-#include "geography/elevation/ElevationSampler.h"
 #include "geography/waypointKeys.h"
 
 namespace {
@@ -20,8 +19,7 @@ std::vector<BaseGeoPoint> patternPointsOf(RouteWaypoint* waypoint) {
 BaseDictionary* rowOfPatternPoint(const BaseGeoPoint& point, Waypoint_Type type) {
     BaseDictionary* row = Dict(waypointKey::type, static_cast<int32_t>(type));
     row->setPointForKeys(point, waypointKey::longitude, waypointKey::latitude);
-    row->setDoubleForKey(ElevationSampler::sharedSampler()->elevationAtPoint(point), waypointKey::elevationInMetres,
-                         unitKind::Distance);
+    row->setDoubleForKey(terrainAt(point), waypointKey::elevationInMetres, unitKind::Distance);
     return row;
 }
 

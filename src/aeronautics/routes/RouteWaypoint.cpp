@@ -2,17 +2,14 @@
 
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/SARPatternAbstract.h"
+#include "aeronautics/routes/routeGeodesy.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/text/Format.h"
-#include "geography/elevation/ElevationSampler.h"
 #include "geography/elevation/ElevationVector.h"
-#include "geography/geodesy/GeoCalculus.h"
 
 namespace {
 
 bool isKnown(double elevation) { return elevation > highestWithoutData; }
-
-double terrainAt(const BaseGeoPoint& location) { return ElevationSampler::sharedSampler()->elevationAtPoint(location); }
 
 }  // namespace
 
@@ -50,17 +47,18 @@ void RouteWaypoint::setLocation(const BaseGeoPoint& location, double elevation) 
         userIdentity_ = nullptr;
     }
     location_ = location;
-    const double before = std::exchange(elevation_, isKnown(elevation) ? elevation : 0);
-    liftAltitudes(before, elevation_ == before ? 0 : groundClearance);
+    const double before = getElevation();
+    elevation_ = isKnown(elevation) ? elevation : NAN;
+    liftAltitudes(before, getElevation() == before ? 0 : groundClearance);
     didMove();
 }
 
 void RouteWaypoint::liftAltitudes(double elevationBefore, double leastClearance) {
     for (double* altitude : {&plannedAltitude_, &plannedAltitudeAfter_}) {
         if (*altitude == elevationBefore)
-            *altitude = elevation_;
-        else if (*altitude < elevation_ + leastClearance)
-            *altitude = elevation_ + groundClearance;
+            *altitude = getElevation();
+        else if (*altitude < getElevation() + leastClearance)
+            *altitude = getElevation() + groundClearance;
         else
             *altitude = flyable(*altitude);
     }
@@ -94,7 +92,7 @@ void RouteWaypoint::updateFromDatabase() {
     type_ = Waypoint_Type::Unknown;
     category_ = waypointTypeName(type_);
     const double terrain = terrainAt(location_);
-    setLocation(location_, isKnown(terrain) ? terrain : elevation_);
+    setLocation(location_, std::isnan(terrain) ? elevation_ : terrain);
 }
 
 void RouteWaypoint::computeOrientation() {
@@ -107,7 +105,7 @@ void RouteWaypoint::computeOrientation() {
 double RouteWaypoint::flyable(double altitude) const {
     constexpr double ceiling = 18288;
     if (altitude > ceiling) return ceiling;
-    return altitude < elevation_ ? elevation_ + groundClearance : altitude;
+    return altitude < getElevation() ? getElevation() + groundClearance : altitude;
 }
 
 void RouteWaypoint::setPlannedAltitude(double altitude) {
@@ -117,14 +115,20 @@ void RouteWaypoint::setPlannedAltitude(double altitude) {
 
 void RouteWaypoint::setPlannedAltitudeAfter(double altitude) {
     plannedAltitudeAfter_ = flyable(altitude);
+    isAltitudeAfterProposed_ = false;
     didChange();
+}
+
+void RouteWaypoint::proposeAltitudeAfter(double altitude) {
+    setPlannedAltitudeAfter(altitude);
+    isAltitudeAfterProposed_ = true;
 }
 
 double RouteWaypoint::getAltitudeForLeg(bool leaving) const {
     if (leaving && !std::isnan(plannedAltitudeAfter_)) return plannedAltitudeAfter_;
     if (!std::isnan(plannedAltitude_)) return plannedAltitude_;
     const RouteWaypoint* previous = previous_.get();
-    return previous ? previous->leavingAltitude_ : elevation_;
+    return previous ? previous->leavingAltitude_ : getElevation();
 }
 
 void RouteWaypoint::passAltitudeOn() {
@@ -139,11 +143,13 @@ void RouteWaypoint::updateDepartureAltitude() {
     constexpr double terrainClearance = 300;
     if (previous_.get()) return;
     setPlannedAltitude(NAN);
-    if (!std::isnan(plannedAltitudeAfter_) && plannedAltitudeAfter_ != elevation_) return;
-    if (!next_) return setPlannedAltitudeAfter(isKnown(elevation_) ? elevation_ : terrainClearance);
+    const bool isChosen =
+        !isAltitudeAfterProposed_ && !std::isnan(plannedAltitudeAfter_) && plannedAltitudeAfter_ != getElevation();
+    if (isChosen) return;
+    if (!next_) return proposeAltitudeAfter(elevation_);
     if (!next_->incomingLeg_) return;
     const double highest = next_->incomingLeg_->getElevationVector()->getSamples().maxCorridor;
-    if (isKnown(highest)) setPlannedAltitudeAfter(highest + terrainClearance);
+    if (isKnown(highest)) proposeAltitudeAfter(highest + terrainClearance);
 }
 
 // Pattern and time
@@ -170,6 +176,7 @@ void RouteWaypoint::setNeighbours(RouteWaypoint* previous, RouteWaypoint* next, 
     previous_ = previous;
     next_ = next;
     route_ = route;
+    if (previous && isAltitudeAfterProposed_) setPlannedAltitudeAfter(NAN);  // it was meant for a departure
     passAltitudeOn();
     if (comesFromElsewhere) rebuildIncomingLeg();
     if (incomingLeg_) incomingLeg_->setNextWaypoint(next);
@@ -186,7 +193,7 @@ void RouteWaypoint::rebuildIncomingLeg() {
             incomingLeg_->continueFrom(*before);
     } else {
         incomingLeg_ = nullptr;
-        if (std::isnan(plannedAltitude_)) setPlannedAltitude(elevation_ + groundClearance);
+        if (std::isnan(plannedAltitude_)) setPlannedAltitude(getElevation() + groundClearance);
     }
     if (outgoing) outgoing->setPreviousLeg(incomingLeg_);
 }

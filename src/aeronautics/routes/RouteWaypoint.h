@@ -28,10 +28,12 @@ public:
     Waypoint_Type getType() const { return type_; }
     /// With `exitPoint`, the place where its search pattern ends.
     BaseGeoPoint getLocation(bool exitPoint = false) const;
-    double getElevation() const { return elevation_; }
+    /// 0 while there is none: the terrain tells it to a point that came without, once it is known.
+    double getElevation() const { return hasElevation() ? elevation_ : 0; }
+    bool hasElevation() const { return !std::isnan(elevation_); }
     bool isWithinDistance(const BaseGeoPoint& point, double metres) const;
-    /// For an elevation of NaN the terrain is asked, and 0 taken where it isn't known. Lifts the planned altitudes
-    /// clear of the ground; one that was planned at ground level stays there.
+    /// For an elevation of NaN the terrain is asked. Lifts the planned altitudes clear of the ground; one that was
+    /// planned at ground level stays there.
     void setLocation(const BaseGeoPoint& location, double elevation);
     /// Takes what the waypoint database knows under this identifier at this place, and keeps what the user entered.
     /// Follows a waypoint of the user's own that was renamed or moved, and stays as it is when that was deleted. Any
@@ -56,8 +58,8 @@ public:
     void setPlannedAltitudeAfter(double altitude);
     /// The last altitude that was planned up to here; without any, the elevation of the route's start.
     double getAltitudeForLeg(bool leaving) const;
-    /// For the first waypoint: plans to leave it 300 m above the terrain of the first leg, unless an altitude is
-    /// chosen.
+    /// For the first waypoint: proposes to leave it 300 m above the terrain of the first leg, unless an altitude is
+    /// chosen. A proposal follows the terrain as that becomes known.
     void updateDepartureAltitude();
 
     SARPatternAbstract* getSARPattern() const;
@@ -92,12 +94,13 @@ private:
     /// After a change of the elevation.
     void liftAltitudes(double elevationBefore, double leastClearance);
     void didMove();
+    void proposeAltitudeAfter(double altitude);
     double flyable(double altitude) const;
     void didChange();
     void passAltitudeOn();
 
     BaseGeoPoint location_;
-    double elevation_ = invalidElevation;
+    double elevation_ = NAN;
     double orientation_ = NAN;  ///< of the main runway from true north, or of a station's north
     Waypoint_Type type_ = Waypoint_Type::Unknown;
     int32_t weight_ = 0;
@@ -110,6 +113,7 @@ private:
     Retained<BaseObject> remark_ = ""_S;
     const Retained<BaseArray> ignoredFrequencies_ = makeRetained<BaseArray>();
     double plannedAltitude_ = NAN, plannedAltitudeAfter_ = NAN;
+    bool isAltitudeAfterProposed_ = false;  ///< else the user chose it
     /// `getAltitudeForLeg(true)`, kept so that later waypoints need not search back through the route.
     double leavingAltitude_ = invalidElevation;
     Retained<SARPatternAbstract> pattern_;

@@ -1,11 +1,12 @@
 // A waypoint as the dictionaries of records, messages and route files.
 #include "aeronautics/routes/Route.h"
 #include "aeronautics/routes/SARPatternAbstract.h"
+#include "aeronautics/routes/routeGeodesy.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/formats/scrambling.h"
 #include "core/logging/log.h"
 #include "core/values/Base64.h"
-#include "core/values/Units.h"
+#include "core/values/UnitText.h"
 #include "geography/waypointKeys.h"
 
 namespace {
@@ -13,8 +14,30 @@ namespace {
 constexpr BaseString* userIdentityKey = "user_waypoint_identity"_S;
 constexpr BaseString* ignoredFrequenciesKey = "route_waypoint_user_ignored_frequencies_group"_S;
 
+/// The proposed altitude. Who writes another "planned_altitude_after" beside it has chosen that one.
+constexpr BaseString* proposedAltitudeKey = "proposed_altitude_after"_S;
+
 double lengthIn(BaseDictionary* dictionary, BaseString* key, double fallback) {
     return dictionary->doubleForKey(key, fallback, unitKind::Distance);
+}
+
+/// In metres; NaN where the record has none. A plain number is in feet, while a text may name its unit.
+double elevationOfRecord(BaseDictionary* record) {
+    double elevation = lengthIn(record, waypointKey::elevationInMetres, NAN);
+    if (!std::isfinite(elevation)) {
+        BaseObject* stored = record->objectForKey(waypointKey::elevation);
+        uint8_t kind = unitKind::Scalar;
+        if (BaseString* text = castToBaseString(stored)) {
+            if (!parseDoubleWithUnit(text->view(), elevation, kind)) return NAN;
+        } else {
+            elevation = doubleValueOfObject(stored, NAN);
+        }
+        if (kind == unitKind::Scalar)
+            elevation *= metresPerFoot;
+        else if (kind != unitKind::Distance)
+            return NAN;
+    }
+    return std::isfinite(elevation) && elevation > highestWithoutData ? elevation : NAN;
 }
 
 }  // namespace
@@ -30,9 +53,8 @@ RouteWaypoint* RouteWaypoint::waypointWithDictionary(BaseDictionary* point) {
 
 void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
     location_ = locationOfRecord(point);
-    elevation_ =
-        lengthIn(point, waypointKey::elevationInMetres, point->doubleForKey(waypointKey::elevation) * metresPerFoot);
-    if (!std::isfinite(elevation_)) elevation_ = 0;
+    elevation_ = elevationOfRecord(point);
+    if (!hasElevation()) elevation_ = terrainAt(location_);
     type_ = typeOfRecord(point);
     category_ = waypointTypeName(type_);
     identifier_ = point->stringForKey(waypointKey::identifier);
@@ -52,6 +74,7 @@ void RouteWaypoint::fillFromDictionary(BaseDictionary* point) {
     isClosedField_ = point->boolForKey("closed_field"_S);
     plannedAltitude_ = lengthIn(point, "planned_altitude"_S, plannedAltitude_);
     plannedAltitudeAfter_ = lengthIn(point, "planned_altitude_after"_S, plannedAltitudeAfter_);
+    isAltitudeAfterProposed_ = lengthIn(point, proposedAltitudeKey, NAN) == plannedAltitudeAfter_;
     didChange();
 }
 
@@ -60,13 +83,14 @@ BaseDictionary* RouteWaypoint::knownValues() const {
         "waypoint_category"_S, category_, waypointKey::identifier, identifier_, waypointKey::name, name_, "user_tag"_S,
         userTag_, "id"_S, databaseId_, userIdentityKey, userIdentity_, waypointKey::type, static_cast<int32_t>(type_),
         "weight"_S, weight_, "custom"_S, int32_t{isCustom_}, "platform"_S, platform_, "closed_field"_S, isClosedField_);
-    const double elevation = elevation_ > highestWithoutData ? elevation_ : 0;
     point->setDoubleForKey(location_.latitude, waypointKey::latitude, unitKind::Angle);
     point->setDoubleForKey(location_.longitude, waypointKey::longitude, unitKind::Angle);
-    point->setDoubleForKey(elevation / metresPerFoot, waypointKey::elevation);
-    point->setDoubleForKey(elevation, waypointKey::elevationInMetres, unitKind::Distance);
+    point->setDoubleForKey(elevation_ / metresPerFoot, waypointKey::elevation);
+    point->setDoubleForKey(elevation_, waypointKey::elevationInMetres, unitKind::Distance);
     point->setDoubleForKey(plannedAltitude_, "planned_altitude"_S, unitKind::Distance);
     point->setDoubleForKey(plannedAltitudeAfter_, "planned_altitude_after"_S, unitKind::Distance);
+    if (isAltitudeAfterProposed_)
+        point->setDoubleForKey(plannedAltitudeAfter_, proposedAltitudeKey, unitKind::Distance);
     if (isRadialNavaidType(type_)) point->setDoubleForKey(orientation_, "main_runway_orientation"_S, unitKind::Angle);
     return point;
 }
@@ -87,9 +111,11 @@ BaseDictionary* RouteWaypoint::pointDictionary() {
 void RouteWaypoint::takeRecord(BaseDictionary* record) {
     BaseDictionary* point = knownValues();
     point->removeObjectForKey(userIdentityKey);  // it may be another's record
-    if (record->containsKey(waypointKey::elevation)) point->removeObjectForKey(waypointKey::elevationInMetres);
+    const bool isElsewhere = !isWithinDistance(locationOfRecord(record), samePlaceRadius);
+    if (isElsewhere || record->containsKey(waypointKey::elevation))
+        for (BaseString* key : {waypointKey::elevation, waypointKey::elevationInMetres}) point->removeObjectForKey(key);
     point->addEntriesFromDictionary(record);
-    const double elevationBefore = elevation_;
+    const double elevationBefore = getElevation();
     fillFromDictionary(point);
     liftAltitudes(elevationBefore, 0);
     category_ = record->stringForKey("waypoint_category"_S, category_);
@@ -102,12 +128,12 @@ void RouteWaypoint::takeRecord(BaseDictionary* record) {
 bool RouteWaypoint::_loadFromDictionaryInternal(BaseDictionary* dictionary) {
     RouteInformationModelStorage::_loadFromDictionaryInternal(dictionary);
     fillFromDictionary(dictionary);
-    setPlannedAltitude(lengthIn(dictionary, "planned_altitude"_S, NAN));
-    setPlannedAltitudeAfter(lengthIn(dictionary, "planned_altitude_after"_S, NAN));
+    for (double* altitude : {&plannedAltitude_, &plannedAltitudeAfter_}) *altitude = flyable(*altitude);
     category_ = dictionary->stringForKey("waypoint_category"_S, category_);
     ignoredFrequencies_->removeAllObjects();
     ignoredFrequencies_->addObjectsFromArray(dictionary->arrayForKey(ignoredFrequenciesKey));
     remark_ = dictionary->objectForKey("remark"_S);
+    didChange();
     if (auto* pattern = dictionary->objectForKey<BaseDictionary>("SAR_pattern"_S)) loadPattern(pattern);
     if (auto* leg = dictionary->objectForKey<BaseDictionary>("wp_leg_values"_S)) loadIncomingLeg(leg);
     return identifier_ && location_.isValid();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "geography/elevation/ElevationProfile.h"
+#include "geography/elevation/ElevationSampler.h"
 #include "geography/geodesy/GeoCalculus.h"
 
 // Plans measure on the ellipsoid and steer by the great circle. Metres, and degrees from true north.
@@ -21,4 +23,10 @@ inline BaseGeoPoint moved(const BaseGeoPoint& start, double distance, double bea
     BaseGeoPoint end;
     GeoCalculus::directGeodetic(start, distance, degreesFrom(0, bearing), &end, nullptr, method);
     return end;
+}
+
+/// The height of the ground; NaN where it isn't known.
+inline double terrainAt(const BaseGeoPoint& location) {
+    const double elevation = ElevationSampler::sharedSampler()->elevationAtPoint(location);
+    return elevation > highestWithoutData ? elevation : NAN;
 }

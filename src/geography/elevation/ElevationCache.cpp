@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/io/StoragePaths.h"
+#include "core/text/Format.h"
 #include "core/text/InlineTextBuffer.h"
 #include "core/text/paths.h"
 #include "core/values/BaseBuffer.h"
@@ -11,6 +12,8 @@
 namespace {
 
 constexpr int databaseVersion = 1;
+/// Raised when the same terrain gives other profiles than before: those are then made anew.
+constexpr int samplingVersion = 2;
 constexpr int mostProfiles = 2047, evictedAtOnce = 128;
 
 bool createCacheSchema(SQLWrapper* database) {
@@ -29,6 +32,8 @@ bool createCacheSchema(SQLWrapper* database) {
         COMMIT;)"_S) &&
            database->executeQuery("INSERT INTO `bake` VALUES(?,?)"_S, BaseDate::currentTime(), databaseVersion);
 }
+
+BaseString* sourceOf(BaseString* configurationId) { return formatted("%d:%S", samplingVersion, configurationId); }
 
 bool hasRightVersion(SQLWrapper* database) {
     int version = 0;
@@ -75,7 +80,7 @@ std::optional<SampledLeg> ElevationCache::load(BaseString* legIdentifier, BaseSt
     const bool isFound = database->executeQuery(
         "SELECT slon,slat,elon,elat,width,samples_count,extends,elevations,maxElevation,corridor,maxCorridor,"
         "hasInvalid FROM vectors WHERE conf_id=? AND vector_id=?"_S,
-        configurationId, legIdentifier, &leg.start.longitude, &leg.start.latitude, &leg.end.longitude,
+        sourceOf(configurationId), legIdentifier, &leg.start.longitude, &leg.start.latitude, &leg.end.longitude,
         &leg.end.latitude, &leg.width, &count, &leg.extends, &elevations, &profile.maxElevation, &corridor,
         &profile.maxCorridor, &profile.hasInvalid);
     if (!isFound || !readValues(elevations, count, profile.elevations) ||
@@ -97,7 +102,8 @@ bool ElevationCache::store(const SampledLeg& sampled, BaseString* configurationI
         "INSERT INTO vectors (conf_id,vector_id,slon,slat,elon,elat,width,samples_count,extends,elevations,"
         "maxElevation,corridor,maxCorridor,hasInvalid,fullyLoaded,timestamp) "
         "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?);"_S,
-        configurationId, identifier, leg.start.longitude, leg.start.latitude, leg.end.longitude, leg.end.latitude,
-        leg.width, profile.elevations.size(), leg.extends, bufferOf(profile.elevations), profile.maxElevation,
-        bufferOf(profile.corridor), profile.maxCorridor, profile.hasInvalid, true, BaseDate::currentTime());
+        sourceOf(configurationId), identifier, leg.start.longitude, leg.start.latitude, leg.end.longitude,
+        leg.end.latitude, leg.width, profile.elevations.size(), leg.extends, bufferOf(profile.elevations),
+        profile.maxElevation, bufferOf(profile.corridor), profile.maxCorridor, profile.hasInvalid, true,
+        BaseDate::currentTime());
 }

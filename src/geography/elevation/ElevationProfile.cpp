@@ -28,6 +28,7 @@ public:
         const double count = std::min(spaces, mostSamples);
         partsPerSample = std::ceil(spaces / count);
         partLength = 1 / (count * partsPerSample);
+        profile.hasInvalid = !sampler.isAvailable();
         profile.elevations.resize(static_cast<size_t>(count));
         profile.corridor.resize(static_cast<size_t>(count));
     }
@@ -55,67 +56,52 @@ public:
     }
 
 private:
-    /// Calls back with each part of a sample, by how much of the way lies before it, until that answers false.
+    /// Calls back with each part of a sample, by how much of the way lies before it.
     template <class F>
     void eachPart(size_t sample, F callback) const {
         const double first = static_cast<double>(sample) * partsPerSample;
-        for (double part = 0; part < partsPerSample; part++)
-            if (!callback((first + part) * partLength)) return;
+        for (double part = 0; part < partsPerSample; part++) callback((first + part) * partLength);
     }
 
     BaseGeoPoint pointAt(double fraction) const { return destination(leg.start, length * fraction, initialBearing); }
 
     void sampleLine(size_t sample) {
         double highest = invalidElevation;
-        eachPart(sample, [&](double fraction) { return raise(highest, sampler.elevationAtPoint(pointAt(fraction))); });
+        eachPart(sample, [&](double fraction) { raise(highest, pointAt(fraction)); });
         profile.elevations[sample] = profile.corridor[sample] = highest;
         profile.maxElevation = std::max(profile.maxElevation, highest);
         profile.maxCorridor = std::max(profile.maxCorridor, highest);
     }
 
     void sampleCorridor(size_t sample) {
-        double onLine = invalidElevation, inCorridor = invalidElevation;
+        double& highest = profile.corridor[sample];
         const double turn = degreesFrom(-180, finalBearing - initialBearing);
         eachPart(sample, [&](double fraction) {
-            const BaseGeoPoint point = pointAt(fraction);
-            if (raise(onLine, sampler.elevationAtPoint(point)) &&
-                raise(inCorridor, crossSectionMaximum(point, initialBearing + fraction * turn)))
-                return true;
-            onLine = inCorridor = invalidElevation;
-            return false;
+            raiseByCrossSection(highest, pointAt(fraction), initialBearing + fraction * turn);
         });
-        profile.maxElevation = std::max(profile.maxElevation, onLine);
-        profile.maxCorridor = std::max(profile.maxCorridor, inCorridor);
-        if (inCorridor > highestWithoutData) inCorridor = std::max(inCorridor, onLine);
-        profile.elevations[sample] = onLine;
-        profile.corridor[sample] = inCorridor;
+        profile.maxCorridor = std::max(profile.maxCorridor, highest);
     }
 
-    /// The highest terrain on a line across the way; NaN where the sampler knows nothing.
-    double crossSectionMaximum(const BaseGeoPoint& point, double bearing) {
+    void raiseByCrossSection(double& highest, const BaseGeoPoint& point, double bearing) {
         const double reach = leg.width / 2;
         const double spaces = 2 * std::ceil(reach / spacing);
         const BaseGeoPoint left = destination(point, reach, bearing - 90),
                            right = destination(point, reach, bearing + 90);
         const double longitudes = degreesFrom(-180, right.longitude - left.longitude);
         const double latitudes = right.latitude - left.latitude;
-        double highest = std::nan("");
         for (double i = 0; i <= spaces; i++) {
             const double share = i / spaces;
-            const BaseGeoPoint place{left.longitude + share * longitudes, left.latitude + share * latitudes};
-            if (!raise(highest, sampler.elevationAtPoint(place))) return invalidElevation;
+            raise(highest, {left.longitude + share * longitudes, left.latitude + share * latitudes});
         }
-        return highest;
     }
 
-    /// Takes in one more elevation, NaN being none; false for terrain without data.
-    bool raise(double& highest, double elevation) {
-        if (elevation <= highestWithoutData) {
+    /// A gap in the data hides no terrain but its own.
+    void raise(double& highest, const BaseGeoPoint& point) {
+        const double elevation = sampler.elevationAtPoint(point);
+        if (elevation <= highestWithoutData)
             profile.hasInvalid = true;
-            return false;
-        }
-        highest = std::fmax(highest, elevation);
-        return true;
+        else
+            highest = std::fmax(highest, elevation);
     }
 
     const ElevationLeg& leg;

@@ -1,6 +1,7 @@
 #include "geography/elevation/ElevationSampler.h"
 
 #include "core/logging/log.h"
+#include "core/notifications/NotificationCenter.h"
 #include "core/threads/mainThread.h"
 #include "core/values/LockedObjectSlot.h"
 #include "geography/elevation/ElevationVector.h"
@@ -20,7 +21,11 @@ ElevationSampler::ElevationSampler() : queue(make<BaseOperationQueue>()) {
 }
 
 ElevationSampler* ElevationSampler::sharedSampler() { return sharedSlot().get(); }
-void ElevationSampler::setSharedSampler(ElevationSampler* sampler) { sharedSlot().set(sampler); }
+
+void ElevationSampler::setSharedSampler(ElevationSampler* sampler) {
+    sharedSlot().set(sampler);
+    NotificationCenter::notify(notification::elevationChanged, nullptr, sampler);
+}
 
 BaseString* ElevationSampler::configurationId(BaseString*) { return ""_S; }
 

@@ -23,10 +23,11 @@ public:
     ElevationSampler();
 
     static ElevationSampler* sharedSampler();
-    /// Profiles that are being sampled keep the sampler that they began with.
+    /// Posts `notification::elevationChanged`. Profiles that are being sampled keep the sampler that they began with.
     static void setSharedSampler(ElevationSampler* sampler);
 
-    /// In metres; NaN where the sampler knows nothing, `invalidElevation` where data is missing.
+    /// In metres; `invalidElevation` where data is missing, NaN where there is none and none will come, as for open
+    /// sea.
     virtual double elevationAtPoint(const BaseGeoPoint& point) = 0;
     /// The lowest and the highest terrain inside an area; NaN when unknown.
     virtual std::pair<double, double> elevationRangeInPolygon(BasePolygonT<BaseGeoPoint>* area) = 0;
@@ -36,6 +37,7 @@ public:
     }
     /// How many times terrain was loaded.
     virtual int64_t cacheInfo() { return 0; }
+    /// Without one, no profile counts as complete.
     virtual bool isAvailable() { return true; }
     /// Names the terrain data that a leg touches, by the leg's identifier: a stored profile is valid as long as this
     /// text stays the same.
@@ -66,4 +68,5 @@ class ElevationSamplerDummy final : public Object<"ElevationSamplerDummy", Eleva
 public:
     double elevationAtPoint(const BaseGeoPoint&) override;
     std::pair<double, double> elevationRangeInPolygon(BasePolygonT<BaseGeoPoint>*) override;
+    bool isAvailable() override { return false; }
 };

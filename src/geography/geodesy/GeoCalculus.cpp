@@ -34,7 +34,8 @@ void directGreatCircle(const BaseGeoPoint& start, double distance, double bearin
     const double latitude = start.latitude * degreesToRadians;
     const double sin1 = std::sin(latitude), cos1 = std::cos(latitude);
     const double sin2 = std::clamp(sin1 * std::cos(angle) + cos1 * std::sin(angle) * std::cos(course), -1.0, 1.0);
-    const double longitudes = std::atan2(std::sin(course) * std::sin(angle) * cos1, std::cos(angle) - sin2 * sin1);
+    const double longitudes = std::atan2(std::sin(course) * std::sin(angle),
+                                         cos1 * std::cos(angle) - sin1 * std::sin(angle) * std::cos(course));
     if (destination) {
         destination->latitude = std::asin(sin2) * radiansToDegrees;
         destination->longitude = degreesFrom(-180, start.longitude + longitudes * radiansToDegrees);

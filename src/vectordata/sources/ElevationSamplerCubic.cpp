@@ -114,8 +114,8 @@ double ElevationSamplerCubic::elevationAtPoint(const BaseGeoPoint& point) {
     if (!known || !point.isValid()) return invalidElevation;
     const FacePoint position = point.toCartesian().toCubic(anyFace);
     BaseAutoreleaseInstance pool;
-    const auto [tile, data] = finestStored(make<TileCubic>(position, known->level), *known);
-    if (!data) return invalidElevation;
+    const auto [tile, data, mayArrive] = finestStored(make<TileCubic>(position, known->level), *known);
+    if (!data) return mayArrive ? invalidElevation : unknown;
 
     const auto [x, y] = tile->localPointForCubicPoint(position);
     const auto [width, height] = known->size;
@@ -164,9 +164,9 @@ bool ElevationSamplerCubic::extendByFace(Range& range, BasePolygonT<BaseGeoPoint
                 range.extend(extremes->max_elevation);
                 continue;
             }
-            const auto [place, data] = finestStored(tile, layer);
-            if (!data) return false;
-            range.extendByCells(data, layer.size, place->faceRect(), clipping.toMultiPolygons(part));
+            const PlacedTile stored = finestStored(tile, layer);
+            if (!stored.heights) return false;
+            range.extendByCells(stored.heights, layer.size, stored.place->faceRect(), clipping.toMultiPolygons(part));
         }
     return true;
 }
@@ -194,19 +194,18 @@ bool ElevationSamplerCubic::tryReading(const std::function<void()>& work) {
 // The decoded tiles
 
 ElevationSamplerCubic::PlacedTile ElevationSamplerCubic::finestStored(TileCubic* tile, const Layer& layer) {
-    for (; tile && tile->lod >= layer.coarsestLevel; tile = tile->parent())
-        if (const auto heights = tileWithHeights(tile, layer)) return {tile, heights};
-    return {};
+    const CachedTile finest = tileWithHeights(tile, layer);
+    if (finest.tile) return {tile, finest.tile};
+    while ((tile = tile->parent()) && tile->lod >= layer.coarsestLevel)
+        if (const CachedTile former = tileWithHeights(tile, layer); former.tile) return {tile, former.tile};
+    return {nullptr, nullptr, finest.mayArrive};
 }
 
-/// "-" where there is none.
+/// "-" where there is none yet, "none" where none will come.
 BaseString* ElevationSamplerCubic::checksumOfFinestStored(TileCubic* tile, const Layer& layer) {
-    BaseString* checksum = source_->getTileChecksum(tile);
-    while (checksum->view() == "-" && tile->lod > layer.coarsestLevel) {
-        tile = tile->parent();
-        checksum = source_->getTileChecksum(tile);
-    }
-    return checksum;
+    for (TileCubic* stored = tile; stored && stored->lod >= layer.coarsestLevel; stored = stored->parent())
+        if (BaseString* checksum = source_->getTileChecksum(stored); checksum->view() != "-") return checksum;
+    return source_->mayArrive(tile) ? "-"_S : "none"_S;
 }
 
 const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint64_t id, const Layer& layer) {
@@ -218,20 +217,19 @@ const ElevationSamplerCubic::CachedTile* ElevationSamplerCubic::findCached(uint6
     return &cache_.front();
 }
 
-Retained<Elevation::Tile> ElevationSamplerCubic::tileWithHeights(TileCubic* tile, const Layer& layer) {
+ElevationSamplerCubic::CachedTile ElevationSamplerCubic::tileWithHeights(TileCubic* tile, const Layer& layer) {
     const uint64_t id = tile->packedId();
     std::unique_lock lock(lock_);
-    if (const CachedTile* cached = findCached(id, layer)) return cached->tile;
+    if (const CachedTile* cached = findCached(id, layer)) return *cached;
     const uint64_t updatesBefore = updateCount_;
     lock.unlock();
 
     BaseAutoreleaseInstance pool;
-    const Retained<Elevation::Tile> loaded = loadTile(make<TileCubic>(id), layer);
+    const CachedTile loaded = loadTile(make<TileCubic>(id), layer);
     ++loadCount_;
 
     lock.lock();
-    if (updateCount_ == updatesBefore && !findCached(id, layer))
-        cache_.insert(cache_.begin(), {id, layer.size, loaded});
+    if (updateCount_ == updatesBefore && !findCached(id, layer)) cache_.insert(cache_.begin(), loaded);
     if (cache_.size() > cacheCapacity_) cache_.pop_back();
     return loaded;
 }
@@ -239,17 +237,20 @@ Retained<Elevation::Tile> ElevationSamplerCubic::tileWithHeights(TileCubic* tile
 Retained<Elevation::Tile> ElevationSamplerCubic::tileWithExtremes(TileCubic* tile, const Layer& layer) {
     if (std::lock_guard lock(lock_); const CachedTile* cached = findCached(tile->packedId(), layer))
         return cached->tile;
-    return loadTile(tile, {});
+    return loadTile(tile, {}).tile;
 }
 
-Elevation::Tile* ElevationSamplerCubic::loadTile(TileCubic* tile, const Layer& layer) {
+ElevationSamplerCubic::CachedTile ElevationSamplerCubic::loadTile(TileCubic* tile, const Layer& layer) {
+    CachedTile loaded{tile->packedId(), layer.size, nullptr};
     BaseBuffer* blob = source_->getTileData(tile);
     try {
-        return blob ? decodeElevationTile(blob, layer.size, layer.formerSizes) : nullptr;
+        if (blob) loaded.tile = decodeElevationTile(blob, layer.size, layer.formerSizes);
+        loaded.mayArrive = !blob && source_->mayArrive(tile);
     } catch (const BaseException& damage) {
         reportDamagedTile(source_, tile, damage);
-        return nullptr;
+        loaded.mayArrive = true;
     }
+    return loaded;
 }
 
 void ElevationSamplerCubic::sourceUpdated(NotificationMessage& message) {
@@ -263,6 +264,6 @@ void ElevationSamplerCubic::sourceUpdated(NotificationMessage& message) {
 
 void ElevationSamplerCubic::forgetTiles(const std::function<bool(uint64_t)>& isOutdated) {
     std::lock_guard lock(lock_);
-    std::erase_if(cache_, [&](const CachedTile& cached) { return isOutdated(cached.id); });
+    std::erase_if(cache_, [&](const CachedTile& cached) { return !cached.tile || isOutdated(cached.id); });
     ++updateCount_;
 }

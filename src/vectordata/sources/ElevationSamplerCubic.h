@@ -42,11 +42,13 @@ private:
     struct CachedTile {
         uint64_t id;
         Elevation::GridSize size;        ///< for which it was decoded
-        Retained<Elevation::Tile> tile;  ///< null for one that the source doesn't have
+        Retained<Elevation::Tile> tile;  ///< null for one that the source doesn't have, or that is empty
+        bool mayArrive = false;          ///< in place of null
     };
     struct PlacedTile {
         Retained<TileCubic> place;
         Retained<Elevation::Tile> heights;  ///< null where there are none
+        bool mayArrive = true;              ///< in place of null
     };
     class Range;
 
@@ -54,10 +56,10 @@ private:
     std::optional<Layer> layer();
     PlacedTile finestStored(TileCubic* tile, const Layer& layer);
     BaseString* checksumOfFinestStored(TileCubic* tile, const Layer& layer);
-    Retained<Elevation::Tile> tileWithHeights(TileCubic* tile, const Layer& layer);
+    CachedTile tileWithHeights(TileCubic* tile, const Layer& layer);
     /// Under the lock. Makes it the one that was used last.
     const CachedTile* findCached(uint64_t id, const Layer& layer);
-    Elevation::Tile* loadTile(TileCubic* tile, const Layer& layer);
+    CachedTile loadTile(TileCubic* tile, const Layer& layer);
     /// False when a tile is missing.
     bool extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face, const Layer& layer);
     Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile, const Layer& layer);

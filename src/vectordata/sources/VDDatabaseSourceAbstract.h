@@ -50,6 +50,8 @@ public:
     virtual BaseString* getPath() = 0;
     /// Whether what is missing may still arrive.
     virtual bool isTileServerSource() = 0;
+    /// The same of one tile that the source doesn't have.
+    virtual bool mayArrive(TileAbstract*) { return isTileServerSource(); }
     /// The listener, which is not kept alive, is named as "source" in the messages about new tiles and metadata.
     virtual void addListener(BaseObject* listener);
     /// Null for a source that has no database to query: its tiles can only be read one by one.

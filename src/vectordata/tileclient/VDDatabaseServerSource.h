@@ -81,6 +81,8 @@ public:
     /// Where the source asks for tiles. Names it in logs and in the answers below.
     BaseString* getPath() override { return getTilesURL_.get(); }
     bool isTileServerSource() override { return true; }
+    /// Not when the server is known to lack the tile.
+    bool mayArrive(TileAbstract* tile) override;
     SQLWrapper* getDatabase() override { return nullptr; }
 
     // Of all open sources, from any thread. Dictionaries hold each source's answer under its path.

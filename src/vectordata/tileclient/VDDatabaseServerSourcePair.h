@@ -24,6 +24,7 @@ public:
     BaseDictionary* getMetadata() override { return primary_->getMetadata(); }
     BaseString* getPath() override;
     bool isTileServerSource() override { return true; }
+    bool mayArrive(TileAbstract* tile) override { return primary_->mayArrive(tile); }
     void addListener(BaseObject* listener) override { primary_->addListener(listener); }
     SQLWrapper* getDatabase() override { return nullptr; }
 

@@ -207,9 +207,7 @@ TaskResult VDDatabaseServerSource::keepTile(uint32_t id, BaseString* md5, BaseOb
     const bool isReady = isList || role_->prepareToStore(id, md5, data);
     if (!isReady || !storeTile(id, md5, data))
         return failTask(formatted("tile %d cannot be stored", TileCache::signedId(id)));
-    if (isList)
-        cache_->readTileList();
-    else
-        announceTiles(Array(id));
+    if (isList) cache_->readTileList();
+    announceTiles(isList ? Array() : Array(id));  // the list brings no tile, but tells which may still arrive
     return kTaskDone;
 }

@@ -23,6 +23,14 @@ BaseString* VDDatabaseServerSource::getTileChecksum(TileAbstract* tile) {
     return row->md5 ? row->md5 : BaseObject::toString(cache_->data(id));
 }
 
+bool VDDatabaseServerSource::mayArrive(TileAbstract* tile) {
+    if (tile->getLod() > TileCache::deepestLevel) return false;
+    const auto id = static_cast<uint32_t>(tile->packedId());
+    if (const CompactNumberSet* existing = cache_->existingTiles()) return existing->contains(id);
+    const std::optional<TileCache::Row> row = cache_->row(id);
+    return !row || row->code != tileProtocol::kServerTileNonExistent;
+}
+
 bool VDDatabaseServerSource::storeTile(uint32_t id, BaseString* md5, BaseObject* data) {
     BaseAutoreleaseInstance pool;
     if (!cache_->store(id, md5, data)) return false;

@@ -1,5 +1,6 @@
 // Waypoints, legs, weather and search patterns: the numbers of a plan.
 #include "RouteTesting.h"
+#include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/routes/Navigation3DComputer.h"
 #include "aeronautics/routes/RouteWaypointWeatherModel.h"
 #include "aeronautics/routes/SARPatterns.h"
@@ -19,8 +20,6 @@ namespace {
 using RouteWaypoints = RouteTest;
 using RouteLegs = RouteTest;
 using RouteSegments = RouteTest;
-
-constexpr BaseString* climbsCount = "operational_flightplan.account_climb_descents"_S;
 
 std::string withWeather(const std::string& model) {
     return "{route_waypoint_additional_information: {route_waypoint_weather_group: " + model + "}}";
@@ -77,6 +76,15 @@ TEST(RouteWeather, WindsTurnTheShortWayBetweenTheirAltitudesAndHoldBeyondThem) {
         EXPECT_DOUBLE_EQ(direction, c.direction) << c.altitude;
     }
     EXPECT_EQ(model->getSourceMode(), 2);
+    auto* calmBelow = make<RouteWaypointWeatherModel>();
+    calmBelow->loadFromDictionary(dictionaryOf(R"({wind_vectors_by_altitudes: [
+        {wind_vector_altitude: 0}, {wind_vector_altitude: 2000, wind_vector_orientation: 180, wind_vector_speed: 20},
+        {wind_vector_altitude: 4000}]})"));
+    for (const double altitude : {1000, 3000}) {
+        double direction = 0;
+        EXPECT_DOUBLE_EQ(calmBelow->windAtAltitude(altitude, direction), 10);
+        EXPECT_DOUBLE_EQ(direction, 180) << "a calm has no direction";
+    }
     EXPECT_FALSE(model->isEqual(loaded)) << "without a QNH";
     model->setStandardQNH();
     loaded->setStandardQNH();
@@ -185,6 +193,24 @@ TEST(SARPatterns, AreEnteredAndLeftAroundTheirCentre) {
 
 // Waypoints
 
+TEST_F(RouteWaypoints, HaveTheElevationOfTheirRecordOrElseThatOfTheTerrain) {
+    const Island island;
+    const struct {
+        const char* record;
+        double metres;
+    } cases[] = {{"{waypoint_elevation: 1000}", 304.8},
+                 {"{waypoint_elevation: '1000 ft'}", 304.8},
+                 {"{waypoint_elevation: '300 m'}", 300},
+                 {"{waypoint_elevation: 0}", 0},
+                 {"{waypoint_elevation_meters: 320}", 320},
+                 {"{waypoint_elevation: '300 feet'}", 700},
+                 {"{}", 700}};
+    for (const auto& c : cases) {
+        auto* waypoint = RouteWaypoint::waypointWithDictionary(storedWaypoint("VOR"_S, atSea(11'000), c.record));
+        EXPECT_DOUBLE_EQ(waypoint->getElevation(), c.metres) << c.record;
+    }
+}
+
 TEST_F(RouteWaypoints, PlannedAltitudesStayBetweenTheGroundAndTheCeiling) {
     auto* waypoint = make<RouteWaypoint>(7u);
     EXPECT_STREQ(waypoint->getIdentifier()->utf8(), "WP 7");
@@ -233,6 +259,42 @@ TEST_F(RouteWaypoints, TheDepartureClearsTheTerrainOfTheFirstLegOnceThatIsKnown)
     route->getFirstWaypoint()->setPlannedAltitudeAfter(800);
     route->recomputeGraph();
     EXPECT_EQ(route->getFirstWaypoint()->getPlannedAltitudeAfter(), 800);
+}
+
+TEST_F(RouteWaypoints, TheRouteInUseFollowsTheTerrainAsThatBecomesKnown) {
+    Route* planned = threeLegs();
+    planned->addWaypointDictionary(storedWaypoint("ON ISLAND"_S, atSea(11'000), "{planned_altitude: 500}"));
+    manager()->setCurrentRoute(Route::routeWithFile(store(planned, "Trip.rte")), true);
+    Route* route = manager()->getCurrentRoute();
+    EXPECT_FALSE(route->getLastWaypoint()->pointDictionary()->containsKey("waypoint_elevation"_S));
+    auto* changes = make<Heard>(notification::routeChangedLightly);
+    const auto departure = [&] { return route->getFirstWaypoint()->getPlannedAltitudeAfter(); };
+    {
+        const Island island;
+        EXPECT_TRUE(runsUntil([&] { return departure() == 1000; }));
+        EXPECT_EQ(route->getLegAtIndex(0)->values().altitude, 1000);
+        EXPECT_EQ(route->getLastWaypoint()->getElevation(), 700);
+        EXPECT_EQ(route->getLastWaypoint()->getPlannedAltitude(), 850);
+        EXPECT_TRUE(runsUntil([&] { return changes->all->count() > 0; }));
+        EXPECT_FALSE(route->isModified()) << "another program may have edited the file";
+    }
+    // Each of these had 1000 m proposed, and flies to a lower place now. An altitude without the mark is a choice.
+    const std::string text(route->serializedBuffer()->view());
+    Route* ofOldVersion = make<Route>();
+    std::string oldText = text;
+    oldText.replace(oldText.find("proposed_altitude_after"), 8, "obsolete");
+    oldText.erase(oldText.find("\"hash\""), oldText.find("\"route") - oldText.find("\"hash\""));
+    EXPECT_TRUE(ofOldVersion->loadFromBuffer(BaseBuffer::bufferWithBytes(oldText.data(), oldText.size())));
+    Route* chosen = route->copy();
+    chosen->getFirstWaypoint()->setPlannedAltitudeAfter(1000);
+    const Island island;
+    for (const auto& [each, altitude] : {std::pair(route->copy(), 300), {ofOldVersion, 1000}, {chosen->copy(), 1000}}) {
+        each->getWaypointAtIndex(1)->setLocation(atSea(1500), 0);
+        EXPECT_TRUE(
+            runsUntil([&, route = each] { return route->getLegAtIndex(0)->getElevationVector()->isFullyLoaded(); }));
+        each->recomputeGraph();
+        EXPECT_EQ(each->getFirstWaypoint()->getPlannedAltitudeAfter(), altitude);
+    }
 }
 
 TEST_F(RouteWaypoints, AMoveToHigherGroundLiftsBothLegsAndSurvivesASave) {
@@ -418,7 +480,7 @@ TEST_F(RouteLegs, FlyInTheSameWeatherAfterASave) {
 
 TEST_F(RouteLegs, HaveNoTimeInAWindThatIsTooStrongUnlessTheUserTypedASpeed) {
     for (const bool countsClimbs : {false, true}) {
-        settings.set(climbsCount, countsClimbs);
+        settings.set(setting::accountForClimbs, countsClimbs);
         Route* route = storedRoute("{route_global_ias: 50, route_date_of_flight: 0, route_global_models: " +
                                        withWeather("{" + windFrom(90, 60) + "}") + "}",
                                    Array(storedWaypoint("A"_S, atSea(0)),
@@ -446,6 +508,9 @@ TEST_F(RouteLegs, TakeTheirTimeFromTheAirOrFromWhatTheUserTyped) {
         {"50", "", 200, 240},
         {"50", "leg_man_alt: 3048", 172, 180},  // a true airspeed of 116.4 % at 10,000 ft
         {"50", "leg_man_oat: 318.15", 191, 240},
+        {"50", "leg_man_oat: '45 °C'", 191, 240},
+        {"50", "leg_man_oat: '113 °F'", 191, 240},
+        {"50", "leg_man_alt: 13000", 93, 120},  // where the air stays at 216.65 K
         {"50", "leg_man_tas: 169", 60, 60},
         {"0", "leg_man_gs: 165", 61, 120},
         {"0", "", NAN, NAN},
@@ -500,8 +565,8 @@ TEST_F(RouteLegs, AnAppendedOneTakesWhatWasPlannedForMoreThanTheLastOne) {
 
 TEST_F(RouteLegs, EveryAlternateIsReachedFromTheDestinationAfterTheHolding) {
     for (const bool countsClimbs : {false, true}) {
-        settings.set(climbsCount, countsClimbs);
-        settings.set("operational_flightplan.round_time_up"_S, true);
+        settings.set(setting::accountForClimbs, countsClimbs);
+        settings.set(setting::roundTimesUp, true);
         BaseDictionary *destination = storedWaypoint("B"_S, atSea(10'000)),
                        *north = storedWaypoint("N"_S, atSea(10'000, 5000));
         Route* route = storedRoute("{route_global_ias: 50, route_date_of_flight: 60042.5, route_holding_time: 600}",
@@ -525,7 +590,7 @@ TEST_F(RouteLegs, ASearchPatternCountsInEverySum) {
         "{SAR_pattern: {SAR_type: 0, SAR_length: 4000, SAR_width: 2000, SAR_track_spacing: 2000, SAR_orientation: 90}, "
         "wp_leg_values: {leg_cor_width: 80}}";
     for (const bool countsClimbs : {false, true}) {
-        settings.set(climbsCount, countsClimbs);
+        settings.set(setting::accountForClimbs, countsClimbs);
         Route* route = storedRoute("{route_global_ias: 50, route_holding_time: 600}",
                                    Array(storedWaypoint("A"_S, atSea(0)), storedWaypoint("S"_S, atSea(10'000), search),
                                          storedWaypoint("B"_S, atSea(20'000), search)));
@@ -548,10 +613,31 @@ TEST_F(RouteLegs, ASearchPatternCountsInEverySum) {
     }
 }
 
+TEST_F(RouteLegs, FollowTheSettingsOfTheirTimesAtOnce) {
+    Route* route = routeThrough({{atSea(0), 508}, {atSea(9990), 508}});
+    route->setGlobalIAS(50);
+    manager()->setCurrentRoute(route, true);
+    const auto time = [&] { return route->getLastWaypoint()->getTime() - route->getFirstWaypoint()->getTime(); };
+    const double level = time();
+    settings.set(setting::accountForClimbs, true);
+    EXPECT_TRUE(runsUntil([&] { return time() > level + 10; }));
+    settings.set(setting::roundTimesUp, true);
+    EXPECT_TRUE(runsUntil([&] { return time() == 240; }));
+}
+
+TEST_F(RouteLegs, KeepTheirAirspeedWhenAnotherCannotBeRead) {
+    Route* route = threeLegs();
+    for (const auto& [text, speed] :
+         {std::pair("110 m/s"_S, 110.), {"95 kt"_S, 110.}, {"95 ft"_S, 110.}, {""_S, NAN}}) {
+        route->setGlobalIASFromText(text, false);
+        EXPECT_THAT(route->getGlobalIAS(), testing::NanSensitiveDoubleEq(speed)) << text->utf8();
+    }
+}
+
 // Climbs and descents
 
 TEST_F(RouteSegments, ClimbAsFarAsEachLegAllowsAndDescendJustInTime) {
-    settings.set(climbsCount, false);
+    settings.set(setting::accountForClimbs, false);
     Route* route = routeThrough({{atSea(0), 300}, {atSea(3000), 300}, {atSea(20'000), 310}, {atSea(30'000), 0}});
     route->setGlobalIAS(50);
     const struct {
@@ -574,19 +660,19 @@ TEST_F(RouteSegments, ClimbAsFarAsEachLegAllowsAndDescendJustInTime) {
 }
 
 TEST_F(RouteSegments, GiveTheLegsTheirTimesAtTheFirstRecomputation) {
-    settings.set(climbsCount, true);
+    settings.set(setting::accountForClimbs, true);
     Route* route = routeThrough({{atSea(0), 508}, {atSea(30'000), 508}});
     route->setGlobalIAS(50);
     const double climb = 200, climbSpeed = 40.66, cruiseSpeed = 51.24;
     EXPECT_NEAR(route->getLegAtIndex(0)->getEstimatedTimeEnroute(false),
                 climb + (30'000 - climb * climbSpeed) / cruiseSpeed, 1);
-    settings.set(climbsCount, false);
+    settings.set(setting::accountForClimbs, false);
     route->recomputeLegsAndMark();
     EXPECT_NEAR(route->getLegAtIndex(0)->getEstimatedTimeEnroute(false), 30'000 / cruiseSpeed, 1);
 }
 
 TEST_F(RouteSegments, AClimbThatGainsNoGroundStillTakesItsTime) {
-    settings.set(climbsCount, true);
+    settings.set(setting::accountForClimbs, true);
     Route* route = storedRoute(
         "{route_global_ias: 50, route_global_models: " + withWeather("{wind_penalty: 42}") + "}",
         Array(storedWaypoint("A"_S, atSea(0), "{planned_altitude_after: 508}"), storedWaypoint("B"_S, atSea(3000))));
@@ -605,4 +691,23 @@ TEST_F(RouteSegments, TellWhereTheyMeetTheGround) {
     EXPECT_NEAR(
         Navigation3DComputer::generateSegmentsFromRoute(route, nullptr, false)->lastObject()->getConflictDistance(),
         10'000, 150);
+}
+
+TEST_F(RouteSegments, AreFreeOnlyAboveKnownGroundAndAtTheAltitudeThatWasChosenForTheLeg) {
+    Route* route = routeThrough({{atSea(-30'000), 800}, {atSea(8000), 800}, {atSea(20'000)}});
+    const auto isFree = [&] {
+        RouteLeg* leg = route->getLegAtIndex(1);
+        EXPECT_TRUE(runsUntil([&] { return leg->getElevationVector()->isFullyLoaded(); }));
+        bool isFree = true;
+        for (auto* segment : *Navigation3DComputer::generateSegmentsFromRoute(route, nullptr, false))
+            isFree &= segment->leg.index != 1 || !segment->hasTerrainConflict();
+        return isFree;
+    };
+    EXPECT_FALSE(isFree()) << "without terrain";
+    const Island island;
+    EXPECT_TRUE(runsUntil(isFree));
+    BaseDictionary* leg = route->getLegAtIndex(1)->saveToDictionary();
+    leg->setObjectForKey(500, "leg_man_alt"_S);
+    route->getLegAtIndex(1)->loadFromDictionary(leg);
+    EXPECT_FALSE(isFree());
 }

@@ -134,8 +134,27 @@ TEST_F(ElevationVectors, TellMissingTerrainFromNone) {
     setLegEast(vector, 6000);
     ElevationSampler::setSharedSampler(make<ElevationSamplerDummy>());
     vector->update();
-    EXPECT_FALSE(vector->isIncomplete());
+    EXPECT_TRUE(vector->isIncomplete()) << "nobody knows any terrain";
     EXPECT_EQ(vector->elevationAtFraction(0), invalidElevation);
+}
+
+TEST_F(ElevationVectors, LoseNoPeakBesideAGap) {
+    const struct {
+        double gap;
+        bool isMissing;
+    } cases[] = {{invalidElevation, true}, {NAN, false}};
+    for (const auto& c : cases) {
+        useTerrain([&](const BaseGeoPoint& point) {
+            const double north = point.latitude * degree;
+            return north < -500 ? c.gap : north > 250 && north < 350 ? 4000 : 100;
+        });
+        auto* vector = make<ElevationVector>(false);
+        setLegEast(vector, 1200, 2000);
+        EXPECT_EQ(vector->elevationAtFraction(0.5), 4000);
+        EXPECT_EQ(vector->getSamples().maxCorridor, 4000);
+        EXPECT_EQ(vector->getSamples().maxElevation, 100);
+        EXPECT_EQ(vector->isIncomplete(), c.isMissing);
+    }
 }
 
 TEST_F(ElevationVectors, LimitTheirWidth) {

@@ -48,6 +48,18 @@ TEST(GeoCalculus, EveryMethodFindsTheWayBackToWhereItWent) {
             }
 }
 
+TEST(GeoCalculus, AWayMayBeginAtAPole) {
+    for (const GeodeticMethod method : {GreatCircle, Vincenty})
+        for (const double pole : {-90.0, 90.0})
+            for (const double longitude : {-171.0, -60.0, 0.0, 167.0}) {
+                const BaseGeoPoint start{-30, pole}, end{longitude, pole / 90 * 78};
+                const Way way = inverse(start, end, method);
+                const BaseGeoPoint found = direct(start, way.distance, way.initialBearing, method);
+                EXPECT_LT(inverse(found, end, method).distance, 1)
+                    << "method " << int(method) << " from " << pole << " to " << longitude;
+            }
+}
+
 TEST(GeoCalculus, SphereAndPlaneStayCloseToTheEllipsoid) {
     const struct {
         GeodeticMethod method;

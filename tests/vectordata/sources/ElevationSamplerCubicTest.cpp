@@ -50,6 +50,11 @@ TEST_F(CubicElevation, APointHasTheHeightOfItsCell) {
     for (const BaseGeoPoint& unknown : {at(0.9, 0.1), at(1.1, 0.5), BaseGeoPoint{}})
         EXPECT_EQ(sampler->elevationAtPoint(unknown), invalidElevation);
 
+    source->isFromServer = false;  // no tile will come any more
+    NotificationCenter::notify(notification::tilesArrived, nullptr, source);
+    EXPECT_THAT(sampler->elevationAtPoint(at(1.1, 0.5)), IsNan());
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.9, 0.1)), invalidElevation);
+
     // On the edge between two faces of the cube.
     source->store(make<TileCubic>(6, 0, 32, 63), plainAt(12));
     source->store(make<TileCubic>(6, 4, 32, 0), plainAt(12));

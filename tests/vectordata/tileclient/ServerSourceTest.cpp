@@ -154,6 +154,8 @@ TEST_F(ServerSource, TellsEmptyTilesFromMissingOnesAndAsksForNoneTooDeepForItsLi
         EXPECT_EQ(information->arrayForKey("retainedIn"_S)->containsObject("#CurrentDisplay"_S), c.level <= 12);
     }
     EXPECT_EQ(numberFrom("SELECT count(*) FROM tiles WHERE id & 31 > 12"_S), 0);
+    for (const int level : {4, 12, 13}) EXPECT_FALSE(source->mayArrive(tileAt(zurich, level))) << level;
+    EXPECT_TRUE(source->mayArrive(tileAt(sydney)));
 }
 
 TEST_F(ServerSource, UnderANewTagFetchesOnlyWhatChangedAndFollowsTheUsersTag) {
