@@ -30,11 +30,12 @@ public:
     bool addToken(WeatherToken* token);
 
     /// By the lowest ceiling and visibility that the observation names, those of its trend included. Unknown where it
-    /// names neither clouds nor a visibility.
+    /// names neither clouds nor a visibility, and where the station could not tell one of them while the other is good.
     FlightCategory getFlightCategory();
     /// It has an observation, fetched less than a day ago.
     bool isValid() const;
     /// It is valid, and was observed within a day too: a service goes on giving the last report of a silent station.
+    /// That may be of last month, and then seem to lie ahead, since reports name no month.
     bool isCurrent() const;
     bool needsUpdate() const;
 
@@ -50,6 +51,8 @@ public:
 
 private:
     void decodeGroups(BaseString* text);
+    /// Null where the report doesn't tell.
+    BaseDate* observationTime() const;
 
     Retained<BaseString> stationID_, metar_, taf_;
     double timestamp_ = -1;
