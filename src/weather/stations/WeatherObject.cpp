@@ -178,6 +178,11 @@ bool WeatherObject::isCurrent() const {
     return isValid() && sinceThen < lifetime && sinceThen >= -furthestAhead;
 }
 
+bool WeatherObject::isObservedAfter(const WeatherObject* other) const {
+    const BaseDate *own = observationTime(), *others = other->observationTime();
+    return isCurrent() && own && others && own->seconds() > others->seconds();
+}
+
 bool WeatherObject::needsUpdate() const { return age() > (metar_ ? refreshInterval : retryInterval); }
 
 BaseDictionary* WeatherObject::toDictionary() const {
@@ -189,6 +194,10 @@ void WeatherObject::loadFromDictionary(BaseDictionary* dictionary) {
     timestamp_ = metar ? dictionary->doubleForKey("TS"_S, -1) : -1;
     if (metar) parseMetar(metar);
     if (BaseString* taf = dictionary->stringForKey("TAF"_S)) parseTAF(taf);
+}
+
+bool WeatherObject::isFromAhead(BaseDictionary* dictionary) {
+    return dictionary->doubleForKey("TS"_S) - BaseDate::currentTime() >= lifetime;
 }
 
 BaseDictionary* WeatherObject::describe() const {

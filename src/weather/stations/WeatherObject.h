@@ -37,11 +37,15 @@ public:
     /// It is valid, and was observed within a day too: a service goes on giving the last report of a silent station.
     /// That may be of last month, and then seem to lie ahead, since reports name no month.
     bool isCurrent() const;
+    /// Whether it is current, and the other one has an older observation.
+    bool isObservedAfter(const WeatherObject* other) const;
     bool needsUpdate() const;
 
     /// "METAR", "TAF" and the time stamp "TS".
     BaseDictionary* toDictionary() const;
     void loadFromDictionary(BaseDictionary* dictionary);
+    /// Of such a dictionary, whether it has a time stamp that can only come about while the clock isn't set.
+    static bool isFromAhead(BaseDictionary* dictionary);
     /// "stationID", and what the tokens say as "currentWeather" and "forecastWeather".
     BaseDictionary* describe() const;
     BaseString* description(uint32_t flags) override { return describe()->description(flags); }
