@@ -51,7 +51,7 @@ private:
             if (file.isDatabase) list->removeAllObjects();
             list->addObject(Dict("url"_S, formatted("%s/notams/files/%u", request.origin(), number), "checksum"_S,
                                  file.checksum, "complete_dump"_S, file.isDatabase, "identifier"_S, file.time));
-            if (request.path.ends_with("?checksum=" + file.checksum)) list->removeAllObjects();
+            if (request.path.ends_with("checksum=" + file.checksum)) list->removeAllObjects();
         }
         return list;
     }

@@ -14,15 +14,21 @@ NotamsDatabaseAbstract::~NotamsDatabaseAbstract() = default;
 
 SQLWrapper* NotamsDatabaseAbstract::database() { return database_.get(); }
 
+void NotamsDatabaseAbstract::show(SQLWrapper* database) { database_.set(database); }
+
 void NotamsDatabaseAbstract::open(BaseString* folder) {
+    show(openFile(folder));
+    NotificationCenter::notifyOnMainThread(notification::airspaceStyleChanged, nullptr, this);
+    NotificationCenter::notifyOnMainThread(notification::briefingNotamsChanged, nullptr, this);
+}
+
+SQLWrapper* NotamsDatabaseAbstract::openFile(BaseString* folder) const {
     constexpr double day = 86400;
     BaseString* path = writableCachePath(databasePath(folder ? folder : briefingsFolderPath()));
     SQLWrapper* opened =
         SQLWrapper::openWithCreationQuery(path, SQLMode::Replaceable | SQLMode::Keep8Statements, creationScript());
     if (opened) opened->executeQuery("DELETE FROM notams WHERE end_period < ?;"_S, BaseDate::currentTime() - day);
-    database_.set(opened);
-    NotificationCenter::notifyOnMainThread(notification::airspaceStyleChanged, nullptr, this);
-    NotificationCenter::notifyOnMainThread(notification::briefingNotamsChanged, nullptr, this);
+    return opened;
 }
 
 BaseDictionary* NotamsDatabaseAbstract::getNotamById(int64_t rowId) {

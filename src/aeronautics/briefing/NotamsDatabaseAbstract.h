@@ -61,6 +61,10 @@ protected:
         const std::function<void(SQLWrapper*, double west, double east, BaseArray* rows)>& query);
 
     SQLWrapper* database();  ///< null while it is not open
+    /// Another one in its place.
+    void show(SQLWrapper* database);
+    /// As `open`, but shows nothing of it yet. Null when that fails.
+    SQLWrapper* openFile(BaseString* folder) const;
 
 private:
     const Retained<BaseString> radiusKey_;

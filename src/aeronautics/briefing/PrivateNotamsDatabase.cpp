@@ -1,12 +1,14 @@
 #include "aeronautics/briefing/PrivateNotamsDatabase.h"
 
+#include <map>
+
 #include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/briefing/PrivateNotamsCache.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/Description.h"
 #include "core/objects/SharedInstanceHolder.h"
-#include "core/sql/inTransaction.h"
+#include "core/sql/SQLCursor.h"
 #include "core/values/Units.h"
 #include "geography/elevation/ElevationProfile.h"
 #include "geography/elevation/ElevationSampler.h"
@@ -19,9 +21,18 @@ constexpr const char* activityNames[] = {
     "FreeFlight", "AirBalloon", "RadiosondeBalloon", "ModelAircraft", "Fireworks", "Fire",
     "Smoke"};
 
+BaseGeoPoint centreOf(BaseDictionary* activity) {
+    return BaseGeoPoint::fromDictionaryKeys(activity, "longitude"_S, "latitude"_S);
+}
+
+BaseString* placeOf(BaseDictionary* activity) {
+    const BaseGeoPoint centre = centreOf(activity);
+    return formatted("%.3fx%.3f", centre.latitude, centre.longitude);
+}
+
 /// From an item of the service's list.
-bool insertActivity(SQLWrapper* database, BaseDictionary* activity) {
-    const auto [longitude, latitude] = BaseGeoPoint::fromDictionaryKeys(activity, "longitude"_S, "latitude"_S);
+bool insertActivity(SQLWrapper* database, BaseDictionary* activity, int64_t rowId) {
+    const auto [longitude, latitude] = centreOf(activity);
     const double miles = std::max(0.0, activity->doubleForKey("radius"_S));
     const double halfHeight = miles * metresPerNauticalMile / metresPerDegree;
     const double halfWidth = halfHeight / std::cos(latitude * degreesToRadians);
@@ -29,17 +40,50 @@ bool insertActivity(SQLWrapper* database, BaseDictionary* activity) {
     const double begin = timeOf("start"_S), end = timeOf("end"_S);
 
     return database->executeQuery(
-        "INSERT INTO notams (isOwner,notam_id,activity_type,number_of_aircraft,location_unique_id,radius,max_elevation,"
-        "elevation_mode,latitude,longitude,min_lon,max_lon,min_lat,max_lat,begin_period,end_period,modified,raw_notam,"
-        "detailed_periods) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?);"_S,
-        activity->boolForKey("owned"_S), activity->longLongForKey("notam_id"_S), activity->intForKey("aircraft_type"_S),
-        activity->intForKey("number_of_aircraft"_S), formatted("%.3fx%.3f", latitude, longitude), miles,
+        "INSERT INTO notams (id,isOwner,notam_id,activity_type,number_of_aircraft,location_unique_id,radius,"
+        "max_elevation,elevation_mode,latitude,longitude,min_lon,max_lon,min_lat,max_lat,begin_period,end_period,"
+        "modified,raw_notam,detailed_periods) VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?);"_S,
+        rowId, activity->boolForKey("owned"_S), activity->longLongForKey("notam_id"_S),
+        activity->intForKey("aircraft_type"_S), activity->intForKey("number_of_aircraft"_S), placeOf(activity), miles,
         activity->doubleForKey("max_elevation"_S, NAN),
         activity->intForKey("max_elevation_type"_S) > 1 ? "AGL" : "AMSL", latitude, longitude, longitude - halfWidth,
         longitude + halfWidth, latitude - halfHeight, latitude + halfHeight, begin, end, timeOf("modified"_S),
         activity->stringForKey("message"_S, ""_S),
         BaseObject::toString(Array(Array(begin, end)), describe::JSON | describe::Compact));
 }
+
+/// The row ids by which the map knows its activities: a tap asks for one while the next list comes. So each activity
+/// keeps its own, and none goes to another one. The service may list an identifier several times, for several places.
+class RowIds {
+public:
+    RowIds(SQLWrapper* database, int64_t latest) : latest_(latest) {
+        BaseString *identifier = nullptr, *place = nullptr;
+        int64_t rowId = 0;
+        for (SQLCursor row(database, "SELECT id, notam_id, location_unique_id FROM notams ORDER BY id"_S, &rowId,
+                           &identifier, &place);
+             row.hasRow; ++row) {
+            known_.emplace(BaseString::longLongValue(identifier), Known{orEmpty(place), rowId});
+            latest_ = std::max(latest_, rowId);
+        }
+    }
+
+    int64_t take(BaseDictionary* activity) {
+        const auto [begin, end] = known_.equal_range(activity->longLongForKey("notam_id"_S));
+        BaseString* place = placeOf(activity);
+        auto known = std::find_if(begin, end, [=](const auto& entry) { return entry.second.place->isEqual(place); });
+        if (known == end && std::distance(begin, end) == 1) known = begin;  // it was moved
+        return known == end ? ++latest_ : known_.extract(known).mapped().rowId;
+    }
+    int64_t latest() const { return latest_; }
+
+private:
+    struct Known {
+        Retained<BaseString> place;
+        int64_t rowId;
+    };
+    std::multimap<int64_t, Known> known_;  ///< by the identifier
+    int64_t latest_;
+};
 
 /// Infinite where the terrain is not known.
 double highestGroundUnder(BaseDictionary* row) {
@@ -66,6 +110,7 @@ PrivateNotamsDatabase::PrivateNotamsDatabase(BaseString* folder)
     : Object(setting::advisoriesOnMap), folder_(folder), cache_(make<PrivateNotamsCache>(this)) {
     setRadiusEnabled(true);
     open(folder);
+    file_ = database();
 }
 
 PrivateNotamsDatabase::~PrivateNotamsDatabase() = default;
@@ -101,30 +146,43 @@ BaseString* PrivateNotamsDatabase::areaQuery() const {
 void PrivateNotamsDatabase::refreshIfDue() {
     constexpr BaseGeoPoint anywhere{0, 0};
     const std::lock_guard lock(refreshing_);
-    if (!database()) {
-        open(folder_);
-        registerPrivateNotams(cache_);
-        NotificationCenter::notifyOnMainThread(notification::advisoriesChanged, nullptr, cache_);
+    if (!file_) {
+        file_ = openFile(folder_);
+        if (file_ && !latest_) {
+            show(file_);
+            NotificationCenter::notifyOnMainThread(notification::advisoriesChanged, nullptr, cache_);
+        }
     }
+    storeLatest();
     cache_->updateForPosition(anywhere, INFINITY);
 }
 
 void PrivateNotamsDatabase::registerPrivateNotams(AreaCache* cache) {
     BaseArray* activities = cache->cachedObjects();
-    SQLWrapper* file = database();
-    if (!activities || !file || objectsAreEqual(activities, written_.get())) return;
-    bool isComplete = true;
-    const bool isWritten = inTransaction(file, [&] {
-        if (!file->executeQuery("DELETE FROM notams;"_S)) return false;
-        for (auto* activity : ItemsOf<BaseDictionary>(activities)) {
-            BaseAutoreleaseInstance pool;
-            if (activity->boolForKey("cancelled"_S) || insertActivity(file, activity)) continue;
+    const std::lock_guard lock(refreshing_);
+    if (!activities || objectsAreEqual(activities, latest_)) return;
+    SQLWrapper* filled = databaseOf(activities);
+    if (!filled) return;
+    show(filled);
+    latest_ = activities;
+    isStored_ = false;
+    storeLatest();
+}
+
+SQLWrapper* PrivateNotamsDatabase::databaseOf(BaseArray* activities) {
+    RowIds rowIds(database(), latestRowId_);
+    SQLWrapper* filled = SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::Keep8Statements, creationScript());
+    for (auto* activity : ItemsOf<BaseDictionary>(filled ? activities : nullptr)) {
+        BaseAutoreleaseInstance pool;
+        if (!activity->boolForKey("cancelled"_S) && !insertActivity(filled, activity, rowIds.take(activity)))
             logError("unable to insert notam %@\n", activity);
-            isComplete = false;
-        }
-        return true;
-    });
-    written_.set(isWritten && isComplete ? activities : nullptr);
+    }
+    latestRowId_ = rowIds.latest();
+    return filled;
+}
+
+void PrivateNotamsDatabase::storeLatest() {
+    if (latest_ && !isStored_) isStored_ = file_ && file_->replaceContent(database());
 }
 
 BaseArray* PrivateNotamsDatabase::activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore,

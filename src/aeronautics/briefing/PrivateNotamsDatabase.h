@@ -7,7 +7,10 @@
 class AreaCache;
 
 /// The activities that their organisers announce through the web services: drone flights, parachute jumping, fireworks
-/// and the like. The file keeps the latest list for flights without a network. Any thread may call.
+/// and the like. Any thread may call.
+///
+/// The latest list is in memory, so that it counts whatever becomes of the disk. The file keeps it for the next start,
+/// which may be without a network.
 class PrivateNotamsDatabase final : public Object<"PrivateNotamsDatabase", NotamsDatabaseAbstract> {
 public:
     static PrivateNotamsDatabase* shared();
@@ -15,8 +18,8 @@ public:
     explicit PrivateNotamsDatabase(BaseString* folder = nullptr);
     ~PrivateNotamsDatabase() override;
 
-    /// Has the list fetched, unless that was tried within the last two minutes, and doesn't wait for it. Tries to open
-    /// a file again that could not be opened.
+    /// Has the list fetched, unless that was tried within the last two minutes, and doesn't wait for it. Tries again to
+    /// open a file that could not be opened, and to store a list that could not be stored.
     void refreshIfDue();
     /// Replaces all rows by what the cache holds, in one step. The disk is spared where nothing has changed.
     void registerPrivateNotams(AreaCache* cache);
@@ -35,9 +38,15 @@ private:
     BaseString* databasePath(BaseString* folder) const override;
     BaseString* creationScript() const override;
     BaseString* areaQuery() const override;
+    SQLWrapper* databaseOf(BaseArray* activities);
+    void storeLatest();
 
     const Retained<BaseString> folder_;
     const Retained<AreaCache> cache_;
-    std::mutex refreshing_;
-    LockedObjectSlot<BaseArray> written_;  ///< the list that the file holds; null while that isn't known
+
+    std::mutex refreshing_;       ///< guards what follows
+    Retained<SQLWrapper> file_;   ///< null while it can't be opened
+    Retained<BaseArray> latest_;  ///< null as long as the file's activities are shown
+    bool isStored_ = false;       ///< the latest list
+    int64_t latestRowId_ = 0;
 };

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <iterator>
 #include <limits>
 
@@ -30,6 +31,17 @@ int64_t wholeSeconds(double seconds) {
 
 std::chrono::sys_days dayOf(double seconds) {
     return std::chrono::floor<std::chrono::days>(std::chrono::sys_seconds(std::chrono::seconds(wholeSeconds(seconds))));
+}
+
+/// How far a clock is ahead of UTC, in seconds, by what stands behind its time: "+02:00", ".000-0330", " +0200". 0 for
+/// anything else, such as "Z" or " GMT".
+double offsetOfZone(const char* text) {
+    if (*text == '.') text += 1 + std::strspn(text + 1, "0123456789");
+    if (*text == ' ') ++text;
+    if (*text != '+' && *text != '-') return 0;
+    int hours = 0, minutes = 0;
+    if (std::sscanf(text + 1, "%2d:%2d", &hours, &minutes) < 2) std::sscanf(text + 1, "%2d%2d", &hours, &minutes);
+    return (*text == '-' ? -60 : 60) * (60.0 * hours + minutes);
 }
 
 std::string_view weekdayName(double seconds) { return weekdayNames[std::chrono::weekday(dayOf(seconds)).c_encoding()]; }
@@ -124,19 +136,20 @@ bool BaseDate::isSameDay(BaseDate* other, int offsetMinutes) const {
 double BaseDate::secondsFromString(BaseString* text) {
     if (!text) return notADate;
     Fields date{};
-    if (std::sscanf(text->utf8(), "%4d-%02d-%02dT%02d:%02d:%02dZ", &date.year, &date.month, &date.day, &date.hour,
-                    &date.minute, &date.second) == 6)
-        return existingSecondsOf(date);
+    int end = 0;
+    if (std::sscanf(text->utf8(), "%4d-%02d-%02dT%02d:%02d:%02d%n", &date.year, &date.month, &date.day, &date.hour,
+                    &date.minute, &date.second, &end) == 6)
+        return existingSecondsOf(date) - offsetOfZone(text->utf8() + end);
 
     char weekday[4], month[4];
-    if (std::sscanf(text->utf8(), "%3s, %02d %3s %04d %02d:%02d:%02d GMT", weekday, &date.day, month, &date.year,
-                    &date.hour, &date.minute, &date.second) != 7)
+    if (std::sscanf(text->utf8(), "%3s, %02d %3s %04d %02d:%02d:%02d%n", weekday, &date.day, month, &date.year,
+                    &date.hour, &date.minute, &date.second, &end) != 7)
         return notADate;
     const auto* monthName = std::find(std::begin(monthNames), std::end(monthNames), month);
     const bool isWeekday =
         std::find(std::begin(weekdayNames), std::end(weekdayNames), weekday) != std::end(weekdayNames);
     date.month = static_cast<int>(monthName - monthNames) + 1;
-    return isWeekday ? existingSecondsOf(date) : notADate;
+    return isWeekday ? existingSecondsOf(date) - offsetOfZone(text->utf8() + end) : notADate;
 }
 
 BaseString* BaseDate::stringWithFormat(int format) const {

@@ -28,7 +28,7 @@ public:
     /// itself.
     static BaseDate* nextFullHourAfterInterval(double seconds);
 
-    /// NaN for a text that is no date.
+    /// NaN for a text that is no date. An offset such as "+02:00" counts; without one it is UTC.
     static double secondsFromString(BaseString* text);
 
     double seconds() const { return seconds_; }  ///< since 1970

@@ -105,7 +105,8 @@ VDNotamFilter::VDNotamFilter() {
 
 Activeness VDNotamFilter::classifyValidity(int64_t start, int64_t end, bool isEndEstimated) {
     constexpr double never = std::numeric_limits<double>::infinity();
-    return state.window.get().classify(static_cast<double>(start), isEndEstimated ? never : static_cast<double>(end));
+    const bool hasEnd = end != 0 && !isEndEstimated;
+    return state.window.get().classify(static_cast<double>(start), hasEnd ? static_cast<double>(end) : never);
 }
 
 void VDNotamFilter::settingsChanged() {

@@ -19,8 +19,8 @@ public:
 
     VDNotamFilter();
 
-    /// In seconds since 1970. "Now" is the moment of the last `refreshNotamWindow`. An estimated end doesn't count:
-    /// such a NOTAM holds until it is replaced or cancelled, and then leaves the database.
+    /// In seconds since 1970; the end 0 stands for none. "Now" is the moment of the last `refreshNotamWindow`. An
+    /// estimated end doesn't count: such a NOTAM holds until it is replaced or cancelled, and then leaves the database.
     static Activeness classifyValidity(int64_t start, int64_t end, bool isEndEstimated = false);
 
 private:

@@ -20,12 +20,15 @@
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
+#include "vectordataengine/database/tileSearch.h"
 #include "vectordataengine/messages/Aero.h"
 
 namespace {
 
 /// Seconds. The next poll resumes the transfer of a whole database that takes longer.
 constexpr double longestTransfer = 1800;
+/// Seconds before a whole database that could not be stored is fetched again.
+constexpr double longestPause = 900;
 constexpr BaseString* checksumKey = "notam_update_cksum"_S;
 
 BaseString* notamTableOf(SQLWrapper* database) {
@@ -129,15 +132,17 @@ void VDNotamsSource::openDatabase() {
         path_, SQLMode::ReadWrite, [](SQLWrapper*) { return true; },
         [](SQLWrapper* opened) { return opened->getTableNames() != nullptr; });
     if (!database) return;  // the next poll tries again
-    database_.set(database);
-    readMetadata();
-    registerSQLFct_SearchTileInRTree("in_tile"_S);
+    stored_ = database;
+    serve(database);
 }
 
-void VDNotamsSource::readMetadata() {
-    SQLWrapper* database = getDatabase();
+/// Lets readers use that connection. They are locked out only for the change itself.
+void VDNotamsSource::serve(SQLWrapper* database) {
+    registerTileSearch(database, "in_tile"_S);
     BaseString* table = notamTableOf(database);
     BaseDictionary* metadata = table ? make<VectorDatabaseMetadata>(database)->valuesOfAllTables() : nullptr;
+    const LightMutex::WriteLock lock(readLock_);
+    database_.set(database);
     if (!metadata) return;  // it may be locked; what is known still holds
     tableName_ = table;
     metadata_.set(metadata);
@@ -146,8 +151,8 @@ void VDNotamsSource::readMetadata() {
 /// They may have filled the file, or applied what this one would ask for.
 void VDNotamsSource::followOtherPrograms() {
     const Retained<BaseDictionary> known = getMetadata();
-    if (getDatabase())
-        readMetadata();
+    if (stored_ && stored_->connection())
+        serve(stored_);
     else
         openDatabase();
     if (!objectsAreEqual(known, getMetadata()))
@@ -157,20 +162,19 @@ void VDNotamsSource::followOtherPrograms() {
 void VDNotamsSource::threadMethod() {
     {
         BaseAutoreleaseInstance pool;
-        if (SQLWrapper* database = getDatabase()) database->searchForDamage();
+        if (stored_) stored_->searchForDamage();
     }
-    double lastRedraw = platform::monotonicSeconds();
+    lastRedraw_ = platform::monotonicSeconds();
     while (isRunning()) {
         const bool knewOfDamage = rows_ == Rows::Damaged;
         bool isAnswered = false;
         runLoggingExceptions("Poll of the NOTAM service", [&] {
             BaseAutoreleaseInstance pool;
             isAnswered = poll();
-            // NOTAMs come into force and expire also in flight, where the service can't be reached.
-            const double now = platform::monotonicSeconds();
-            if (!isAnswered && now - lastRedraw < pauseAfterAnswer) return;
-            lastRedraw = now;
-            redrawAsOfNow();
+            if (isAnswered)
+                redrawAsOfNow();
+            else
+                followClock();
         });
         const auto mustWake = [&] { return !isHeldByOthers() || (rows_ == Rows::Damaged && !knewOfDamage); };
         waitUntil(mustWake, isAnswered ? pauseAfterAnswer : pauseAfterFailure);
@@ -184,16 +188,24 @@ void VDNotamsSource::tileIsDamaged(TileAbstract*) {
     });
 }
 
-BaseString* VDNotamsSource::lastChecksum() {
-    return tableName_ ? orEmpty(getMetadata())->dictionaryForKey(tableName_)->stringForKey(checksumKey) : nullptr;
+BaseDictionary* VDNotamsSource::tableMetadata() {
+    return tableName_ ? orEmpty(getMetadata())->dictionaryForKey(tableName_) : Dict();
+}
+
+BaseString* VDNotamsSource::lastChecksum() { return tableMetadata()->stringForKey(checksumKey); }
+
+double VDNotamsSource::lastIdentifier() {
+    return BaseString::doubleValue(tableMetadata()->stringForKey(metadataKey::creationTime), NAN);
 }
 
 bool VDNotamsSource::poll() {
     followOtherPrograms();
     BaseString* url = URLHelper::sharedInstance()->getNotamURL();
     BaseString* checksum = lastChecksum();
-    const bool needsAll = !checksum || rows_ == Rows::Damaged || getDatabase()->damageCount() > 0;
-    if (!needsAll) url = formatted("%s?checksum=%s", url, checksum->stringByEncodingURL());
+    const bool needsAll = !checksum || rows_ == Rows::Damaged || (stored_ && stored_->damageCount() > 0);
+    if (!needsAll)
+        url = formatted("%s%cchecksum=%s", url, BaseString::countOfByte(url, '?') > 0 ? '&' : '?',
+                        checksum->stringByEncodingURL());
     BaseDictionary* answer = nullptr;
     const auto ask = [&] {
         BaseBuffer* text = answerText(newRequest()->sendGetRequest(url));
@@ -205,6 +217,7 @@ bool VDNotamsSource::poll() {
         return false;
     }
 
+    if (mustWait(answer, needsAll)) return true;
     bool hasNewDatabase = false;
     for (auto* file : answer->itemsForKey<BaseDictionary>("files"_S)) {
         BaseAutoreleaseInstance pool;
@@ -220,7 +233,30 @@ bool VDNotamsSource::poll() {
     return true;
 }
 
+/// Whether the files that the service lists are better left alone for now, since they begin with a whole database.
+bool VDNotamsSource::mustWait(BaseDictionary* answer, bool needsAll) {
+    bool hasDatabase = false, isOlder = !needsAll;
+    for (auto* file : answer->itemsForKey<BaseDictionary>("files"_S)) {
+        hasDatabase |= file->boolForKey("complete_dump"_S);
+        isOlder &= file->doubleForKey("identifier"_S, NAN) < lastIdentifier();
+    }
+    const double now = platform::monotonicSeconds();
+    if (!hasDatabase || !isOlder) {
+        timeOfOlderOffer_ = INFINITY;
+        return hasDatabase && now < nextDatabase_;
+    }
+    // Of several servers, one may be an update behind the others. Where all are, that is the service's state.
+    timeOfOlderOffer_ = std::min(timeOfOlderOffer_, now);
+    return now < nextDatabase_ || now - timeOfOlderOffer_ < longestLag;
+}
+
+/// NOTAMs come into force and expire also while a transfer lasts, and in flight, where the service can't be reached.
+void VDNotamsSource::followClock() {
+    if (platform::monotonicSeconds() - lastRedraw_ >= pauseAfterAnswer) redrawAsOfNow();
+}
+
 void VDNotamsSource::redrawAsOfNow() {
+    lastRedraw_ = platform::monotonicSeconds();
     refreshNotamWindow();
     for (WeakRefObject* listener : *listeners)
         NotificationCenter::notify(notification::loaderUpdated, Dict("source"_S, listener->getObject()), this);
@@ -230,7 +266,10 @@ BaseCurlHttpRequest* VDNotamsSource::newRequest() {
     auto* request = make<BaseCurlHttpRequest>();
     request->setTimeout(longestTransfer);
     request->setLongestSilence(longestSilence);
-    request->abortWhen([this] { return isStopping_ || !isHeldByOthers(); });
+    request->abortWhen([this] {
+        runLoggingExceptions("The time of NOTAMs", [this] { followClock(); });
+        return isStopping_ || !isHeldByOthers();
+    });
     return request;
 }
 
@@ -244,20 +283,32 @@ bool VDNotamsSource::whileDownloading(const std::function<bool()>& work) {
 }
 
 bool VDNotamsSource::replaceDatabase(BaseDictionary* file) {
-    if (!newRequest()->downloadToFile(file->stringForKey("url"_S, ""_S), downloadPath_,
-                                      file->stringForKey("checksum"_S, ""_S)))
-        return false;
-    Retained<SQLWrapper> download = openDownload(file, downloadPath_);
-    bool isReplaced = false;
-    if (download && getDatabase()) {
-        const LightMutex::WriteLock lock(readLock_);
-        isReplaced = getDatabase()->replaceContent(download);
-        openDatabase();
-    }
-    download = nullptr;  // closes it
+    auto* request = newRequest();
+    const bool isFetched = request->downloadToFile(file->stringForKey("url"_S, ""_S), downloadPath_,
+                                                   file->stringForKey("checksum"_S, ""_S));
+    // The next poll goes on with what a broken transfer has left.
+    const bool isLost = request->httpStatus() == 200 && !BaseFile::fileExistsAtPath(downloadPath_);
+    if (!isFetched && !isLost) return false;
+
+    const bool isStored = isFetched && storeDownload(file);
     BaseFile::deleteFile(downloadPath_);
-    if (isReplaced && rows_ == Rows::Damaged) rows_ = Rows::FetchedAgain;
-    return isReplaced;
+    databasePause_ = isStored ? 0 : std::min(std::max(2 * databasePause_, pauseAfterAnswer), longestPause);
+    nextDatabase_ = platform::monotonicSeconds() + databasePause_;
+    if (isStored && rows_ == Rows::Damaged) rows_ = Rows::FetchedAgain;
+    return isStored;
+}
+
+bool VDNotamsSource::storeDownload(BaseDictionary* file) {
+    const Retained<SQLWrapper> download = openDownload(file, downloadPath_);
+    if (!download || !stored_) return false;
+    // On a slow disk the copying takes a while, in which readers turn to the download. They need a connection of their
+    // own: the one that is copied from is busy.
+    SQLWrapper* preview = SQLWrapper::open(downloadPath_, SQLMode::ReadOnly | SQLMode::Unshared);
+    if (preview) serve(preview);
+    const bool isStored = stored_->replaceContent(download);
+    serve(stored_);
+    if (preview) preview->close();
+    return isStored;
 }
 
 bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
@@ -266,14 +317,13 @@ bool VDNotamsSource::applyUpdates(BaseDictionary* file) {
     if (!bytes || !BaseMD5::areEqual(BaseMD5::md5HexOfBuffer(bytes), file->stringForKey("checksum"_S))) return false;
     auto* updates = parseProtobufMessage<Aero::NotamUpdates>(bytes);
 
-    SQLWrapper* database = getDatabase();
     const auto apply = [&] {
         // Another program may have applied this file and later ones, which must not be undone.
-        auto* stored = make<VectorDatabaseMetadata>(database)->valueForKey(checksumKey, tableName_);
-        return objectsAreEqual(stored, lastChecksum()) && applyRows(updates, database, tableName_) &&
-               markAsApplied(file, database, tableName_);
+        auto* stored = make<VectorDatabaseMetadata>(stored_)->valueForKey(checksumKey, tableName_);
+        return objectsAreEqual(stored, lastChecksum()) && applyRows(updates, stored_, tableName_) &&
+               markAsApplied(file, stored_, tableName_);
     };
-    if (!inTransaction(database, apply)) return false;
-    if (BaseDictionary* metadata = make<VectorDatabaseMetadata>(database)->valuesOfAllTables()) metadata_.set(metadata);
+    if (!inTransaction(stored_.get(), apply)) return false;
+    serve(stored_);
     return true;
 }

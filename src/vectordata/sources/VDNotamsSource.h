@@ -30,6 +30,8 @@ public:
     double pauseAfterAnswer = 60, pauseAfterFailure = 30;
     /// Seconds after which a transfer that brings nothing is given up, so that a dead link doesn't hold up the polls.
     int32_t longestSilence = 15;
+    /// Seconds for which a whole database that is older than the stored one is refused.
+    double longestLag = 600;
 
     bool open() override;
     BaseBuffer* getTileData(TileAbstract*) override { return nullptr; }
@@ -49,27 +51,40 @@ public:
 private:
     void stopPredecessor();
     void openDatabase();
-    void readMetadata();
+    void serve(SQLWrapper* database);
     void followOtherPrograms();
     void takeOverDownload();
     void threadMethod() override;
     /// False when the service gave no list of files.
     bool poll();
-    /// Of the last file that was applied; null without any.
+    bool mustWait(BaseDictionary* answer, bool needsAll);
+    /// Empty before the first database has arrived.
+    BaseDictionary* tableMetadata();
+    // Of the last file that was applied; null and NaN without any.
     BaseString* lastChecksum();
+    double lastIdentifier();
+    void followClock();
     void redrawAsOfNow();
     BaseCurlHttpRequest* newRequest();
     /// Tells the host that the network is in use meanwhile. Work that throws has failed.
     bool whileDownloading(const std::function<bool()>& work);
     // These take an entry of the service's list of files.
     bool replaceDatabase(BaseDictionary* file);
+    bool storeDownload(BaseDictionary* file);
     bool applyUpdates(BaseDictionary* file);
 
     const Retained<BaseString> path_, downloadPath_;
-    LightMutex readLock_;  ///< its write side is held while all of the content is replaced
-    LockedObjectSlot<SQLWrapper> database_;
+    LightMutex readLock_;                    ///< its write side is held while another connection is taken into use
+    LockedObjectSlot<SQLWrapper> database_;  ///< for readers
     LockedObjectSlot<BaseDictionary> metadata_;
-    Retained<BaseString> tableName_;  ///< null until the first database has arrived; for the thread alone
+
+    // For the thread alone; times are those of `platform::monotonicSeconds`.
+    Retained<SQLWrapper> stored_;     ///< null while the file can't be opened
+    Retained<BaseString> tableName_;  ///< null until the first database has arrived
+    double lastRedraw_ = 0;
+    double timeOfOlderOffer_ = std::numeric_limits<double>::infinity();  ///< the first in a row
+    double databasePause_ = 0, nextDatabase_ = 0;
+
     std::atomic<bool> isStopping_ = false;
     enum class Rows { Trusted, Damaged, FetchedAgain };
     std::atomic<Rows> rows_ = Rows::Trusted;

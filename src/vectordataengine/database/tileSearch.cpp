@@ -62,8 +62,10 @@ int testAgainstTile(sqlite3_rtree_query_info* query) {
 }  // namespace
 
 bool registerTileSearch(SQLWrapper* database, BaseString* functionName) {
-    if (!database || !database->connection()) return false;
-    // SQLite refuses to replace a function while any query runs. The cursor also keeps the connection to this thread.
+    if (!database) return false;
+    const auto lock = database->scopedLock();
+    if (!database->connection()) return false;
+    // SQLite refuses to replace a function while any query runs.
     int32_t found = 0;
     const SQLCursor known(database, "SELECT 1 FROM pragma_function_list WHERE name=?"_S, functionName, &found);
     if (known.hasRow) return true;

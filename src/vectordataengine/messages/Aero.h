@@ -305,7 +305,7 @@ struct Notam final : Message<Notam, "Aero.Notam"> {
         (traffic,         NotamTraffic,      8)
         (estimation,      bool,             10)
         (startvalidity,   uint64,           11)  // seconds since 1970
-        (endvalidity,     uint64,           12)  // in the year 4001 for a permanent one
+        (endvalidity,     uint64,           12)  // none, or in the year 4001, for a permanent one
         (code23,          Code23,           13)
         (code45,          Code45,           14)
         (fir,             string,           15)

@@ -62,12 +62,13 @@ public:
     }
 
 private:
-    /// In "QNH MNM 998 MAX 1010", "Q 1017 1016" and "2000FT WIND 24045KT" the numbers are no visibility, and no wind on
-    /// the ground.
+    /// In "QNH MNM 998 MAX 1010", "Q 1017 1016", "LAST NO AMDS AFT 1218 NEXT 1306" and "2000FT WIND 24045KT" the
+    /// numbers are no visibility, and no wind on the ground.
     bool belongsToWordBefore(std::string_view group) {
+        static constexpr std::string_view wordsBeforeNumbers[] = {"MNM", "MAX", "Q", "AFT", "NEXT", "TIL", "METWATCH"};
         const bool isNumber = std::ranges::all_of(group, characters::isDigit);
         const std::string word = isNumber ? lastWord_ : std::exchange(lastWord_, group);
-        return word == "WIND" || (isNumber && (word == "MNM" || word == "MAX" || word == "Q"));
+        return word == "WIND" || (isNumber && std::ranges::count(wordsBeforeNumbers, word));
     }
 
     WeatherToken* decode(std::string_view group) const {
@@ -85,6 +86,23 @@ private:
     std::string lastWord_;
     Retained<BaseDate> issued_;
 };
+
+/// Whether the station could not tell its visibility or its clouds.
+bool hasGaps(WeatherObject::Tokens* observation) {
+    bool hasClouds = false, hasOnlyTypeOfClouds = false, hasGap = false;
+    for (WeatherToken* token : *observation) {
+        const std::string_view group = token->group->view();
+        if (token->kind == kWeatherTrend) break;
+        if (group == "CAVOK") return false;
+        if (token->value != WeatherToken::notMeasured)
+            hasClouds |= token->kind == kWeatherClouds;
+        else if (group.ends_with("CB") || group.ends_with("TCU"))  // which are seen from afar, beside measured layers
+            hasOnlyTypeOfClouds = true;
+        else
+            hasGap = true;
+    }
+    return hasGap || (hasOnlyTypeOfClouds && !hasClouds);
+}
 
 BaseArray* descriptionsOf(WeatherObject::Tokens* tokens) {
     auto* descriptions = make<BaseArray>();
@@ -141,16 +159,28 @@ WeatherObject::FlightCategory WeatherObject::getFlightCategory() {
     if (!isObserved) return unknown;
     if (ceiling < 1000 || visibility < 3000) return category_ = imc;
     if (ceiling < 3000 || visibility < 5000) return category_ = marginal;
+    if (hasGaps(currentWeather)) return unknown;
     return category_ = vmc;
 }
 
 bool WeatherObject::isValid() const { return metar_ && age() < lifetime; }
 
-bool WeatherObject::isCurrent() const {
-    if (!isValid()) return false;
+BaseDate* WeatherObject::observationTime() const {
     for (WeatherToken* token : *currentWeather)
-        if (token->date) return std::abs(BaseDate::currentTime() - token->date->seconds()) < lifetime;
-    return true;
+        if (token->date) return token->date;
+    return nullptr;
+}
+
+bool WeatherObject::isCurrent() const {
+    constexpr double furthestAhead = 3600;
+    const BaseDate* observed = observationTime();
+    const double sinceThen = observed ? BaseDate::currentTime() - observed->seconds() : 0;
+    return isValid() && sinceThen < lifetime && sinceThen >= -furthestAhead;
+}
+
+bool WeatherObject::isObservedAfter(const WeatherObject* other) const {
+    const BaseDate *own = observationTime(), *others = other->observationTime();
+    return isCurrent() && own && others && own->seconds() > others->seconds();
 }
 
 bool WeatherObject::needsUpdate() const { return age() > (metar_ ? refreshInterval : retryInterval); }
@@ -164,6 +194,10 @@ void WeatherObject::loadFromDictionary(BaseDictionary* dictionary) {
     timestamp_ = metar ? dictionary->doubleForKey("TS"_S, -1) : -1;
     if (metar) parseMetar(metar);
     if (BaseString* taf = dictionary->stringForKey("TAF"_S)) parseTAF(taf);
+}
+
+bool WeatherObject::isFromAhead(BaseDictionary* dictionary) {
+    return dictionary->doubleForKey("TS"_S) - BaseDate::currentTime() >= lifetime;
 }
 
 BaseDictionary* WeatherObject::describe() const {

@@ -30,17 +30,22 @@ public:
     bool addToken(WeatherToken* token);
 
     /// By the lowest ceiling and visibility that the observation names, those of its trend included. Unknown where it
-    /// names neither clouds nor a visibility.
+    /// names neither clouds nor a visibility, and where the station could not tell one of them while the other is good.
     FlightCategory getFlightCategory();
     /// It has an observation, fetched less than a day ago.
     bool isValid() const;
     /// It is valid, and was observed within a day too: a service goes on giving the last report of a silent station.
+    /// That may be of last month, and then seem to lie ahead, since reports name no month.
     bool isCurrent() const;
+    /// Whether it is current, and the other one has an older observation.
+    bool isObservedAfter(const WeatherObject* other) const;
     bool needsUpdate() const;
 
     /// "METAR", "TAF" and the time stamp "TS".
     BaseDictionary* toDictionary() const;
     void loadFromDictionary(BaseDictionary* dictionary);
+    /// Of such a dictionary, whether it has a time stamp that can only come about while the clock isn't set.
+    static bool isFromAhead(BaseDictionary* dictionary);
     /// "stationID", and what the tokens say as "currentWeather" and "forecastWeather".
     BaseDictionary* describe() const;
     BaseString* description(uint32_t flags) override { return describe()->description(flags); }
@@ -50,6 +55,8 @@ public:
 
 private:
     void decodeGroups(BaseString* text);
+    /// Null where the report doesn't tell.
+    BaseDate* observationTime() const;
 
     Retained<BaseString> stationID_, metar_, taf_;
     double timestamp_ = -1;

@@ -11,6 +11,7 @@
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/objects/SharedInstanceHolder.h"
+#include "core/settings/defaultSettings.h"
 #include "core/threads/BaseTimer.h"
 #include "core/threads/logExceptions.h"
 #include "geography/AreaCache.h"
@@ -19,7 +20,9 @@
 
 namespace {
 
-constexpr double timerInterval = 20, pauseBetweenRequests = 0.2, requestTimeout = 60;  // seconds
+const DefaultSettings defaults{{"VoskelServicesWeatherTokenPrefix"_S, ""_S}};
+
+constexpr double timerInterval = 20, pauseBetweenRequests = 0.2, longestTransfer = 1800;  // seconds
 constexpr uint32_t stationsPerRequest = 256;
 
 class StationsAreaCache final : public AreaCache {
@@ -55,12 +58,14 @@ void addAbsent(BaseTypedArray<BaseString>* list, BaseTypedArray<BaseString>* ide
         if (listed.insert(identifier->view()).second) list->addObject(identifier);
 }
 
-/// From the service's lists of reports, which begin with the newest.
-WeatherObject* downloadedWeather(BaseString* identifier, BaseDictionary* reports) {
+/// From the service's lists of reports, which begin with the newest. A cache in front of the service may still answer
+/// with older ones than those that are known.
+WeatherObject* downloadedWeather(BaseString* identifier, BaseDictionary* reports, WeatherObject* known) {
     auto* weather = make<WeatherObject>();
     weather->setStationID(identifier);
     if (auto* metar = cast<BaseString>(reports->arrayForKey("metars"_S)->objectAtIndex(0))) weather->parseMetar(metar);
     if (auto* taf = cast<BaseString>(reports->arrayForKey("tafs"_S)->objectAtIndex(0))) weather->parseTAF(taf);
+    if (known && known->isObservedAfter(weather)) weather->loadFromDictionary(known->toDictionary());
     weather->setTimestamp(BaseDate::currentTime());
     return weather;
 }
@@ -109,20 +114,35 @@ void WeatherSource::willLoad() {
 }
 
 void WeatherSource::didLoad() {
-    for (const auto [key, entry] : *content) {
+    stored_->addEntriesFromDictionary(content);
+    takeStoredReports();
+}
+
+bool WeatherSource::takeStoredReports() {
+    bool hasTaken = false;
+    for (const auto [key, value] : *stored_) {
         BaseAutoreleaseInstance pool;
         auto* identifier = cast<BaseString>(key);
+        auto* entry = orEmpty(cast<BaseDictionary>(value));
+        if (WeatherObject::isFromAhead(entry)) continue;
         auto* weather = make<WeatherObject>();
         weather->setStationID(identifier);
-        weather->loadFromDictionary(orEmpty(cast<BaseDictionary>(entry)));
-        if (weather->isValid()) cache_->setObjectForKey(weather, identifier);
+        weather->loadFromDictionary(entry);
+        WeatherObject* known = getWeatherForStation(identifier);
+        if (weather->isValid() && !(known && known->isValid())) {
+            cache_->setObjectForKey(weather, identifier);
+            hasTaken = true;
+        }
+        stored_->removeObjectForKey(identifier);
     }
+    return hasTaken;
 }
 
 void WeatherSource::willSave() {
     // Only the user changes the list, so a file that is there is at least as good as ours.
     if (!BaseFile::fileExistsAtPath(watchedListPath_)) watched_->writeToFile(watchedListPath_);
     content->removeAllObjects();
+    content->addEntriesFromDictionary(stored_);
     for (const auto [identifier, value] : *cache_)
         if (auto* weather = cast<WeatherObject>(value); weather->isValid())
             content->setObjectForKey(weather->toDictionary(), identifier);
@@ -168,8 +188,13 @@ void WeatherSource::queueDueStations() {
 
 void WeatherSource::refreshTimerFired() {
     BaseAutoreleaseInstance pool;
+    const bool hasMore = takeStoredReports();
     queueDueStations();
-    if (countCurrentReports() < currentReports_) announceChange();
+    if (hasMore || countCurrentReports() < currentReports_) announceChange();
+    saveNews();
+}
+
+void WeatherSource::saveNews() {
     if (hasNewReports_.exchange(false) || isModified()) save();
 }
 
@@ -184,6 +209,7 @@ void WeatherSource::threadMethod() {
         const bool hasNews = loadWeatherDataForStations(batch)->count() > 0;
         underLock([&] { pending_->removeObjectsInArray(batch); });
         if (hasNews) announceChange();
+        saveNews();
         sleep(pauseBetweenRequests);
     });
 }
@@ -215,7 +241,9 @@ BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {
     auto* downloaded = make<BaseDictionary>();
     BaseAutoreleaseInstance pool;
     auto* request = make<BaseCurlHttpRequest>();
-    request->setTimeout(requestTimeout);
+    request->setTimeout(longestTransfer);
+    request->setLongestSilence(longestSilence);
+    request->abortWhen([this] { return !isHeldByOthers(); });
     BaseBuffer* text = answerText(request->sendGetRequest(makeQuery(stations)));
     auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(text, false));
     if (!answer) return downloaded;
@@ -224,7 +252,8 @@ BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {
     for (BaseString* identifier : *identifiersOf(stations)) {
         BaseAutoreleaseInstance stationPool;
         if (auto* reports = answer->objectForKey<BaseDictionary>(identifier))
-            downloaded->setObjectForKey(downloadedWeather(identifier, reports), identifier);
+            downloaded->setObjectForKey(downloadedWeather(identifier, reports, getWeatherForStation(identifier)),
+                                        identifier);
         else
             unknownSince_->setObjectForKey(BaseDate::currentTime(), identifier);
     }

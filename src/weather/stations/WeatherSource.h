@@ -27,6 +27,9 @@ public:
     WeatherSource(BaseString* folder, WeatherStationsLoader* stations);
     ~WeatherSource() override;
 
+    /// Seconds after which a request that brings nothing is given up, however slow it is otherwise.
+    std::atomic<int32_t> longestSilence = 20;
+
     /// Null for a station of which nothing is known.
     WeatherObject* getWeatherForStation(BaseString* identifier) { return cache_->objectForKey(identifier); }
     /// Unknown also once the report is a day old.
@@ -36,7 +39,8 @@ public:
     void setAreaOfInterest(const BaseGeoPoint& centre, double radius);
     /// Their identifiers; null as long as there is no area of interest.
     BaseTypedArray<BaseString>* stationsNeedingUpdate();
-    /// Every 20 seconds: has the stations downloaded that are due, tells of reports that expire, and saves what is new.
+    /// Every 20 seconds: has the stations downloaded that are due, tells of reports that expire, and tries again to
+    /// save what could not be saved when it came.
     void refreshTimerFired();
 
     // Stations are identifiers, or dictionaries with a "waypoint_id".
@@ -53,6 +57,9 @@ private:
     void willLoad() override;
     void didLoad() override;
     void willSave() override;
+    /// Those that count by now. True if there were any.
+    bool takeStoredReports();
+    void saveNews();
 
     uint32_t countCurrentReports();
     void announceChange();
@@ -65,6 +72,8 @@ private:
     const Retained<BaseString> watchedListPath_;
     const Retained<Identifiers> watched_ = makeRetained<Identifiers>();
     const Retained<BaseTypedDictionary<WeatherObject>> cache_ = makeRetained<BaseTypedDictionary<WeatherObject>>();
+    /// Of an earlier run, and from ahead: they wait until the clock has been set.
+    const Retained<BaseDictionary> stored_ = makeRetained<BaseDictionary>();
     std::atomic<bool> hasNewReports_ = false;   ///< since the last save began
     std::atomic<uint32_t> currentReports_ = 0;  ///< as last announced
     /// When the service last answered without a station that it was asked for.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "core/containers/BaseDictionary.h"
 #include "core/values/BaseDate.h"
 #include "core/values/SmartEnum.h"
@@ -13,6 +15,8 @@ public:
     using enum Kind;
 
     static constexpr double inchesOfMercuryPerHectopascal = 0.0295300586467;
+    /// The value of clouds or a visibility that the station could not tell.
+    static constexpr int32_t notMeasured = std::numeric_limits<int32_t>::max();
 
     static WeatherToken* create(Kind kind, std::string_view group, BaseString* text, int32_t value = 0,
                                 BaseDate* date = nullptr);

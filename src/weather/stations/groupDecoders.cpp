@@ -159,7 +159,29 @@ BaseString* windShearText(std::string_view group) {
     return speed ? formatted("%S at %02d %s", text, *speed, speedUnitOf(group)) : text;
 }
 
+// Clouds
+
+std::string_view typeOfClouds(std::string_view group) {
+    return group.ends_with("TCU") ? " towering cumulus" : group.ends_with("CB") ? " cumulo nimbus" : "";
+}
+
+/// What an automatic station writes that doesn't know the amount, or neither amount nor height: "///005", "//////CB".
+WeatherToken* decodeUnseenClouds(std::string_view group) {
+    static constexpr std::string_view types[] = {"", "///", "CB", "TCU"};
+    GroupReader reader(group);
+    const bool isAmountUnknown = reader.take("///");
+    const auto height = reader.number(3);
+    if (!isAmountUnknown || !(height || reader.take("///")) || !std::ranges::count(types, reader.rest()))
+        return nullptr;  // "///05KT" is a wind
+    BaseString* text = height ? formatted("clouds of unknown amount at %d ft AGL", 100 * *height) : "unknown clouds"_S;
+    return WeatherToken::create(kWeatherClouds, group, formatted("%S%s", text, typeOfClouds(group)),
+                                height ? 100 * *height : WeatherToken::notMeasured);
+}
+
 // Visibility
+
+constexpr Code directions[] = {{"NE", "northeast"}, {"NW", "northwest"}, {"SE", "southeast"}, {"SW", "southwest"},
+                               {"N", "north"},      {"E", "east"},       {"S", "south"},      {"W", "west"}};
 
 WeatherToken* decodeMilesGroup(std::string_view group) {
     constexpr int32_t metresPerMile = 1609;
@@ -249,6 +271,7 @@ WeatherToken* decodeCloudGroup(std::string_view group) {
                                          {"NCD", "no clouds detected"},
                                          {"CAVOK", "ceiling and visibility ok"}};
     constexpr int32_t noCeiling = 5000, unknownCeiling = -1;
+    if (WeatherToken* clouds = decodeUnseenClouds(group)) return clouds;
 
     GroupReader reader(group);
     std::string text(takeCode(reader, ceilings));
@@ -258,8 +281,7 @@ WeatherToken* decodeCloudGroup(std::string_view group) {
 
     const int32_t feet = 100 * reader.number(3).value_or(0);
     if (feet > 0) text += formatted(" at %d ft AGL", feet)->view();
-    if (group.ends_with("TCU")) text += " towering cumulus";
-    if (group.ends_with("CB")) text += " cumulo nimbus";
+    text += typeOfClouds(group);
     return WeatherToken::create(kWeatherClouds, group, str(text),
                                 !isCeiling ? noCeiling
                                 : feet > 0 ? feet
@@ -289,14 +311,17 @@ WeatherToken* decodeWindGroup(std::string_view group) {
 }
 
 WeatherToken* decodeVisibilityGroup(std::string_view group) {
+    if (group == "////" || group == "////SM")
+        return WeatherToken::create(kWeatherVisibility, group, "unknown visibility"_S, WeatherToken::notMeasured);
     if (group.ends_with("SM")) return decodeMilesGroup(group);
     GroupReader reader(group);
     const auto metres = reader.number(4);
-    const bool isOneDirection = reader.take("NDV");
+    const bool isSameAllAround = reader.take("NDV");
+    const std::string_view direction = takeCode(reader, directions);
     if (!metres || !reader.isAtEnd()) return nullptr;
-    BaseString* text = *metres == 9999  ? "10km or more"_S
-                       : isOneDirection ? formatted("%d meters, no directional variation", *metres)
-                                        : formatted("%d meters", *metres);
+    BaseString* text = *metres == 9999 ? "10km or more"_S : formatted("%d meters", *metres);
+    if (isSameAllAround && *metres != 9999) text = formatted("%S, no directional variation", text);
+    if (!direction.empty()) text = formatted("%S to the %s", text, direction);
     return WeatherToken::create(kWeatherVisibility, group, text, *metres);
 }
 

@@ -4,8 +4,9 @@
 
 #include "weather/stations/WeatherToken.h"
 
-// Each decodes one kind of group of a METAR or a TAF, and answers null for any other: a group that has slashes in place
-// of its measurement, or that only looks alike, is better left out than read as something that nobody reported.
+// Each decodes one kind of group of a METAR or a TAF, and answers null for any other: a group that only looks alike is
+// better left out than read as something that nobody reported. The same holds for slashes in place of a measurement,
+// but for clouds and visibility, whose value is then `WeatherToken::notMeasured`.
 
 /// "LSZH". Takes any four capitals: only the place in the report tells a station from "SHRA".
 WeatherToken* decodeStationGroup(std::string_view group);
@@ -18,12 +19,12 @@ WeatherToken* decodeTrendGroup(std::string_view group);
 /// "+TSRA", "VCFG", "RESN", "WS020/24045KT". Of several codes of one family it names the first, which prevails,
 /// but hail wherever that stands.
 WeatherToken* decodeWeatherGroup(std::string_view group);
-/// "BKN020CB", "CAVOK", and "VV002", which is a ceiling too. A ceiling of unknown height has the value -1; a layer that
-/// is none has 5000.
+/// "BKN020CB", "CAVOK", and "VV002", which is a ceiling too, as is "///005", a layer of unknown amount. A ceiling of
+/// unknown height has the value -1; a layer that is none has 5000.
 WeatherToken* decodeCloudGroup(std::string_view group);
 /// "24015G25KT", "VRB02MPS", "180V240"
 WeatherToken* decodeWindGroup(std::string_view group);
-/// "0800", "9999NDV", "P6SM", "M1/4SM", and with its blank "2 1/2SM"
+/// "0800", "1200SW", "9999NDV", "P6SM", "M1/4SM", and with its blank "2 1/2SM"
 WeatherToken* decodeVisibilityGroup(std::string_view group);
 /// "R27L/1200FT", "R06/P1500N". Of a range that varies it names the lower end.
 WeatherToken* decodeRunwayVisualRangeGroup(std::string_view group);

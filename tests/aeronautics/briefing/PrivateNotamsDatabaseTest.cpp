@@ -76,17 +76,44 @@ TEST_F(Advisories, OnlyWhatIsOnSoonOrIsTheUsersOwnIsListed) {
     EXPECT_THAT(listed(), ElementsAre(3, 4));
 }
 
-TEST_F(Advisories, ThatCouldNotBeStoredAreStoredLaterFromTheSameList) {
+TEST_F(Advisories, CountAtOnceAndAreStoredOnceTheFileCanBeWritten) {
     announce(1, {8, 47});
+    ASSERT_TRUE(fetchActivities(database));
+    const Retained theirs =
+        SQLWrapper::open(str(folder.path("AdvisoryActivityV2.sql")), SQLMode::ReadWrite | SQLMode::Unshared);
+    ASSERT_TRUE(theirs->executeQuery("BEGIN IMMEDIATE"_S));
+    activities->removeAllObjects();
     announce(2, {8, 48});
-    const Retained file = SQLWrapper::open(str(folder.path("AdvisoryActivityV2.sql")), SQLMode::ReadWrite);
-    ASSERT_TRUE(file->executeQuery(
-        "CREATE TRIGGER full BEFORE INSERT ON notams WHEN NEW.latitude>47 BEGIN SELECT RAISE(ABORT, 'full'); END"_S));
     ASSERT_TRUE(fetchActivities(database));
-    EXPECT_THAT(listed(), ElementsAre(1));
-    ASSERT_TRUE(file->executeQuery("DROP TRIGGER full"_S));
+    EXPECT_THAT(listed(), ElementsAre(2));
+
+    ASSERT_TRUE(theirs->executeQuery("ROLLBACK"_S));
     ASSERT_TRUE(fetchActivities(database));
-    EXPECT_THAT(listed(), ElementsAre(1, 2));
+    restart();
+    EXPECT_THAT(listed(), ElementsAre(2));
+}
+
+TEST_F(Advisories, KeepTheirNumbersWhenOthersComeAndGo) {
+    const auto numbers = [this] {
+        std::map<std::string, int64_t> byMessage;
+        for (auto* row : ItemsOf<BaseDictionary>(reachingInto(everywhere)))
+            byMessage[std::string(row->stringForKey("raw_notam"_S)->view())] = row->longLongForKey("id"_S);
+        return byMessage;
+    };
+    const auto list = [this](std::initializer_list<std::tuple<int32_t, double, const char*>> items) {
+        activities->removeAllObjects();
+        for (const auto& [identifier, latitude, message] : items)
+            announce(identifier, {8, latitude}, Dict("message"_S, message));
+        return fetchActivities(database);
+    };
+    ASSERT_TRUE(list({{1, 47, "A"}, {2, 47, "B"}, {3, 47, "C west"}, {3, 48, "C east"}, {4, 47, "D"}}));
+    auto before = numbers();
+    ASSERT_EQ(before.size(), 5u);
+    ASSERT_TRUE(list({{5, 47, "E"}, {3, 48, "C east"}, {2, 49, "B"}}));
+    auto after = numbers();
+    ASSERT_EQ(after.size(), 3u);
+    for (const char* kept : {"B", "C east"}) EXPECT_EQ(after[kept], before[kept]);
+    EXPECT_EQ(after["E"], 6) << "a new number";
 }
 
 TEST_F(Advisories, OtherKindsOfNoticesAreListedByTheirPeriodAlone) {

@@ -48,6 +48,15 @@ TEST(BaseDate, IsWrittenAndReadInBothForms) {
     EXPECT_NE(make<BaseDate>(0.0)->localeDateString(true), nullptr);
 }
 
+TEST(BaseDate, HeedsTheZoneOfAText) {
+    BaseAutoreleaseInstance pool;
+    constexpr double time = 784887151;
+    for (const char* text :
+         {"1994-11-15T10:12:31+02:00", "1994-11-15T04:42:31.250-0330", "1994-11-15T09:12:31+01", "1994-11-15T08:12:31",
+          "Tue, 15 Nov 1994 10:12:31 +0200", "Mon, 14 Nov 1994 22:12:31 -1000", "Tue, 15 Nov 1994 08:12:31"})
+        EXPECT_EQ(BaseDate::secondsFromString(str(text)), time) << text;
+}
+
 TEST(BaseDate, RefusesTextThatIsNoDate) {
     BaseAutoreleaseInstance pool;
     for (const char* text : {"", "tue, 15 nov 1994 08:12:31 GMT", "2001-02-29T00:00:00Z", "2001-13-01T00:00:00Z",

@@ -108,7 +108,18 @@ TEST(FullDisk, HidesAdvisoriesOnlyUntilThereIsRoom) {
     const auto database = makeRetained<PrivateNotamsDatabase>(str(services.folder.path()));
     full.reset();
     services.fetchActivities(database);
-    EXPECT_TRUE(eventually([&] { return database->getNotamsInArea({7, 46, 9, 48})->count() == 1; }));
+    const auto countIn = [&](PrivateNotamsDatabase* activities) {
+        return activities->getNotamsInArea({7, 46, 9, 48})->count();
+    };
+    EXPECT_TRUE(eventually([&] { return countIn(database) == 1; }));
+
+    full.emplace(0);
+    services.announce(2, {8, 47});
+    services.fetchActivities(database);
+    EXPECT_EQ(countIn(database), 2u) << "the latest list counts";
+    full.reset();
+    services.fetchActivities(database);
+    EXPECT_EQ(countIn(make<PrivateNotamsDatabase>(str(services.folder.path()))), 2u);
 }
 
 class LoadersOnAFullDisk : public LoaderTest {};

@@ -121,6 +121,7 @@ TEST_F(FeatureFilter, TheSheetLearnsWhetherANotamHoldsInTheChosenTime) {
     };
     EXPECT_EQ(notam(-hour, hour), "active");
     EXPECT_EQ(notam(-2 * hour, -hour, true), "active") << "until it is replaced or cancelled";
+    EXPECT_EQ(notam(-hour, -now), "active") << "without an end";
     EXPECT_EQ(notam(48 * hour, 49 * hour, true), "inactive");
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 23 * hour)), "active");
     EXPECT_EQ(styledAs("Aero.Snowtam"_S, Dict("observation"_S, now - 25 * hour)), "expired");

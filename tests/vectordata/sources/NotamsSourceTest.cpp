@@ -8,6 +8,7 @@
 #include "fixtures/ChangedSettings.h"
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
+#include "fixtures/SteppedClock.h"
 #include "fixtures/damageFile.h"
 #include "fixtures/eventually.h"
 #include "fixtures/killWhileWriting.h"
@@ -33,6 +34,7 @@ protected:
         source = makeRetained<VDNotamsSource>(str((inFolder.empty() ? folder.path() : inFolder) + "/notams.vtdb"));
         source->pauseAfterAnswer = source->pauseAfterFailure = pause;
         if (longestSilence) source->longestSilence = longestSilence;
+        source->longestLag = longestLag;
         source->addListener(listener);
         EXPECT_TRUE(source->open());
     }
@@ -60,6 +62,8 @@ protected:
     bool comesToHold(const std::string& ids) {
         return eventually([&] { return idsInTile() == ids; });
     }
+    /// Also in the file, which takes them after the readers.
+    bool comesToStore(const std::string& ids) { return comesToHold(ids) && hasPolled(); }
     /// Until a poll that began after now has ended.
     bool hasPolled() {
         const std::size_t before = server.requests("/notams/get_files").size();
@@ -72,6 +76,7 @@ protected:
     NotamService service{server};
     double pause = 0.005;
     int32_t longestSilence = 0;  ///< 0 leaves the source's own
+    double longestLag = 600;
     const Retained<BaseString> listener = str("a loader");
     Retained<VDNotamsSource> source;
 };
@@ -163,7 +168,7 @@ TEST_F(NotamsSource, KeepsItsStateWhileAFaultLastsAndGoesOnFromThere) {
 TEST_F(NotamsSource, AppliesAnUpdateWhollyOrNotAtAllButPassesOverARowThatCanNeverFit) {
     service.publishDatabase(rows({1}));
     start();
-    ASSERT_TRUE(comesToHold("1"));
+    ASSERT_TRUE(comesToStore("1"));
     const auto execute = [&](BaseString* sql) {
         BaseAutoreleaseInstance pool;
         EXPECT_TRUE(source->getDatabase()->executeQuery(sql));
@@ -201,8 +206,74 @@ TEST_F(NotamsSource, KeepsItsDatabaseWhenAFileHasItsChecksumButNoSense) {
         ASSERT_TRUE(hasPolled());
         EXPECT_EQ(idsInTile(), "1");
     }
+    const auto polls = [&] { return server.requests("/notams/get_files").size(); };
+    const std::size_t firstPoll = polls(), filesBefore = server.requests("/notams/files").size();
+    ASSERT_TRUE(eventually([&] { return polls() >= firstPoll + 100; }));
+    EXPECT_LT(server.requests("/notams/files").size(), filesBefore + 25) << "it costs a whole transfer each time";
+
     service.publishDatabase(sampleNotams(BaseDate::currentTime()));
     EXPECT_TRUE(eventually([&] { return idsInTile(0) == "1 2 3 4 5 6 7 8 9 10"; }));
+}
+
+TEST_F(NotamsSource, RefusesAnOlderDatabaseForAWhile) {
+    SampleServer laggingServer;
+    NotamService laggingService(laggingServer);
+    laggingServer.recordRequests();
+    {
+        SteppedClock clock;
+        laggingService.publishDatabase(rows({1}));
+        clock.advance(60);
+        service.publishDatabase(rows({2}));
+    }
+    start();
+    ASSERT_TRUE(comesToHold("2"));
+    settings.set("VoskelNotamURL"_S, laggingServer.url("/notams/get_files"));
+    ASSERT_TRUE(eventually([&] { return laggingServer.requests("/notams/get_files").size() >= 3; }));
+    EXPECT_EQ(idsInTile(), "2");
+    EXPECT_EQ(laggingServer.requests("/notams/files").size(), 0u);
+    stop();
+
+    longestLag = 0.1;
+    start();
+    EXPECT_TRUE(comesToHold("1"));
+}
+
+TEST_F(NotamsSource, ShowsANewDatabaseAlsoWhileItIsBeingStored) {
+    service.publishDatabase(rows({1}));
+    start();
+    ASSERT_TRUE(comesToStore("1"));
+    const Retained theirs = SQLWrapper::open(str(folder.path("notams.vtdb")), SQLMode::ReadWrite | SQLMode::Unshared);
+    const auto storedId = [&] {
+        int id = 0;
+        theirs->executeQuery("SELECT id FROM notams"_S, &id);
+        return id;
+    };
+    ASSERT_TRUE(theirs->executeQuery("BEGIN"_S));
+    ASSERT_EQ(storedId(), 1);  // from here on nobody can write
+    service.publishDatabase(rows({2}));
+    EXPECT_TRUE(comesToHold("2"));
+    EXPECT_EQ(storedId(), 1);
+    ASSERT_TRUE(theirs->executeQuery("COMMIT"_S));
+    EXPECT_TRUE(eventually([&] { return storedId() == 2; }));
+    EXPECT_TRUE(comesToHold("2"));
+}
+
+TEST_F(NotamsSource, HasNotamsExpireAlsoDuringALongDownload) {
+    service.publishDatabase(rows({1}));
+    server.setFault("/notams/files", Fault::Silence);
+    start();
+    ASSERT_TRUE(eventually([&] { return server.requests("/notams/files").size() == 1; }));
+    auto* redraws = make<Heard>(notification::loaderUpdated);
+    EXPECT_TRUE(eventually([&] { return redraws->all->count() >= 2; }));
+    EXPECT_EQ(server.requests("/notams/files").size(), 1u);
+}
+
+TEST_F(NotamsSource, AddsTheChecksumToAnAddressWithAQuery) {
+    settings.set("VoskelNotamURL"_S, server.url("/notams/get_files?key=1"));
+    service.publishDatabase(rows({1}));
+    start();
+    ASSERT_TRUE(comesToHold("1") && hasPolled());
+    EXPECT_TRUE(server.requests("/notams/get_files").back().path.starts_with("/notams/get_files?key=1&checksum="));
 }
 
 TEST_F(NotamsSource, AsksAgainWhenTheLinkDiesDuringTheDownloadOfADatabase) {
@@ -216,7 +287,7 @@ TEST_F(NotamsSource, AsksAgainWhenTheLinkDiesDuringTheDownloadOfADatabase) {
 TEST_F(NotamsSource, ShowsWhatADamagedDatabaseStillHoldsUntilAWholeOneHasCome) {
     service.publishDatabase(rows({1, 2}));
     start();
-    ASSERT_TRUE(comesToHold("1 2"));
+    ASSERT_TRUE(comesToStore("1 2"));
     source->getDatabase()->executeQuery("CREATE TABLE other(a); INSERT INTO other VALUES('unheeded')"_S);
     source->getDatabase()->close();
     stop();
@@ -278,7 +349,7 @@ TEST_F(NotamsSource, HoldsTheOldStateOrTheNewAfterAKill) {
                 {NotamService::deletion(old), NotamService::deletion(old + 1), rows({id})[0], rows({id + 1})[0]});
         pause = 0;
         if (!source) start(path);
-        if (!comesToHold(std::to_string(id) + " " + std::to_string(id + 1)))
+        if (!comesToStore(std::to_string(id) + " " + std::to_string(id + 1)))
             BaseFile::writeStringToFile(str(path + "/stuck"), ""_S);
     };
     const auto check = [](const std::string& path) {

@@ -62,6 +62,9 @@ TEST_F(WeatherReports, EachGroupReadsInPlainEnglish) {
         {"FEW020TCU", kWeatherClouds, "few clouds at 2000 ft AGL towering cumulus", 5000},
         {"OVC///", kWeatherClouds, "overcast", -1},
         {"CAVOK", kWeatherClouds, "ceiling and visibility ok", 5000},
+        {"///005///", kWeatherClouds, "clouds of unknown amount at 500 ft AGL", 500},
+        {"///020CB", kWeatherClouds, "clouds of unknown amount at 2000 ft AGL cumulo nimbus", 2000},
+        {"//////TCU", kWeatherClouds, "unknown clouds towering cumulus", WeatherToken::notMeasured},
         {"180V240", kWeatherWind, "var. 180 to 240"},
         {"VRB03KT", kWeatherWind, "variable 3 kt"},
         {"24015G25KT", kWeatherWind, "240° at 15 kt gust 25 kt"},
@@ -70,6 +73,8 @@ TEST_F(WeatherReports, EachGroupReadsInPlainEnglish) {
         {"270P49MPS", kWeatherWind, "270° at more than 49 mps"},
         {"9999", kWeatherVisibility, "10km or more", 9999},
         {"0800", kWeatherVisibility, "800 meters", 800},
+        {"1200SW", kWeatherVisibility, "1200 meters to the southwest", 1200},
+        {"////", kWeatherVisibility, "unknown visibility", WeatherToken::notMeasured},
         {"4000NDV", kWeatherVisibility, "4000 meters, no directional variation", 4000},
         {"P6SM", kWeatherVisibility, "more than 6 statute miles", 9654},
         {"1/2SM", kWeatherVisibility, "1/2 statute miles", 804},
@@ -101,9 +106,9 @@ TEST_F(WeatherReports, EachGroupReadsInPlainEnglish) {
 
 TEST_F(WeatherReports, WhatOnlyLooksLikeAMeasurementIsLoggedAndLeftOut) {
     for (const std::string group :
-         {"AUTO",    "AMD",      "COR",     "AT1200",     "//",         "//////", "/////", "////SM",
-          "/////KT", "240//KT",  "Q////",   "A////",      "800",        "GRN",    "BLU",   "SNOCLO",
-          "1/0SM",   "R24/////", "451200Z", "R24/290050", "R24/CLRD70", "-",      "2900/", "Q101399"}) {
+         {"AUTO",    "AMD",      "COR",     "AT1200",     "//",         "///", "/////", "1200X",
+          "/////KT", "240//KT",  "Q////",   "A////",      "800",        "GRN", "BLU",   "SNOCLO",
+          "1/0SM",   "R24/////", "451200Z", "R24/290050", "R24/CLRD70", "-",   "2900/", "Q101399"}) {
         LoggedMessages log;
         EXPECT_EQ(textsOf(observed("METAR LSZH 121150Z " + group)->currentWeather), "") << group;
         EXPECT_EQ(log.count("Items could not be parsed " + group), 1) << group;
@@ -115,6 +120,8 @@ TEST_F(WeatherReports, NumbersBehindAWordBelongToIt) {
               "350° at 15 kt");
     EXPECT_EQ(textsOf(forecast("TAF YMML 121106Z 1212/1312 35015KT T 20 23 25 22 Q 1017 1016 1014 1015"), 3),
               "350° at 15 kt");
+    EXPECT_EQ(textsOf(forecast("TAF KBIX 121106Z 1212/1312 35015KT 9000 LAST NO AMDS AFT 1218 NEXT 1306"), 3),
+              "350° at 15 kt | 9000 meters");
     EXPECT_EQ(textsOf(forecast("TAF YSSY 121106Z 1212/1312 35015KT INTER 1214/1218 TSRA"), 3),
               "350° at 15 kt | Temporary | 2031-03-12 14:00 to 18:00 UTC | thunderstorm rain");
 }
@@ -172,7 +179,17 @@ TEST_F(WeatherReports, TheLowestCeilingAndVisibilityDecideTheCategory) {
         {"9999 FEW030 TEMPO 2000", imc},
         {"10SM CLR RMK OVC002", vmc},
         {"NIL", unknown},
+        {"6000 0800N BCFG FEW040", imc},
+        {"8000 // ///005///", imc},
         {"AUTO 24005KT //// ////// 12/05 Q1018", unknown},
+        {"AUTO //// NCD", unknown},
+        {"AUTO 9999 ////// BECMG CAVOK", unknown},
+        {"AUTO //// BKN020", marginal},
+        {"AUTO //// CAVOK", vmc},
+        {"AUTO 0800 //////", imc},
+        {"AUTO 9999 SCT030 //////CB", vmc},
+        {"AUTO 9999 //////CB", unknown},
+        {"AUTO 24005KT 9999 12/05", vmc},
     };
     for (const auto& [groups, category] : cases)
         EXPECT_EQ(observed(std::string("METAR LSZH 121150Z ") + groups)->getFlightCategory(), category) << groups;
@@ -195,6 +212,16 @@ TEST_F(WeatherReports, ARecordGrowsOldSoonerWithoutAnObservation) {
     EXPECT_THAT(after(1801), ElementsAre(true, true, true));
     EXPECT_THAT(after(86400), ElementsAre(true, true, false));
     EXPECT_THAT(after(-1801), ElementsAre(true, true, true));
+}
+
+TEST_F(WeatherReports, WhatSeemsToLieAheadIsOfLastMonth) {
+    const std::pair<const char*, bool> observations[] = {
+        {"111205Z", true}, {"121150Z", true}, {"121255Z", true}, {"121305Z", false}, {"131150Z", false}};
+    for (const auto& [time, isCurrent] : observations) {
+        WeatherObject* weather = observed(std::string("LSZH ") + time + " 24005KT CAVOK");
+        weather->setTimestamp(clock.now());
+        EXPECT_EQ(weather->isCurrent(), isCurrent) << time;
+    }
 }
 
 TEST_F(WeatherReports, DescriptionsNameTheKindAndFollowThePressureUnit) {

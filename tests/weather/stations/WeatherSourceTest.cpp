@@ -144,6 +144,60 @@ TEST_F(StationWeather, ObservationsOutlastARestartForADay) {
     EXPECT_EQ(source->getWeatherForStation("LSZH"_S), nullptr);
 }
 
+TEST_F(StationWeather, IsOnDiskSoonAfterItHasCome) {
+    report("LSZH", "CAVOK");
+    start();
+    source->setAreaOfInterest(zurich, 100'000);
+    EXPECT_TRUE(eventually([&] {
+        return BaseFile::fileExistsAtPath(str(folder.path("WeatherStationsCache.json"))) &&
+               read("WeatherStationsCache.json").find("CAVOK") != std::string::npos;
+    }));
+}
+
+TEST_F(StationWeather, StoredReportsWaitUntilTheClockIsSet) {
+    start();
+    report("LSZH", "CAVOK");
+    source->loadWeatherDataForStations(Array("LSZH"));
+    source->refreshTimerFired();
+    clock.advance(-30 * 365 * 86'400.0);
+    start();
+    EXPECT_EQ(source->getWeatherForStation("LSZH"_S), nullptr);
+    report("LFSB", "CAVOK");
+    source->loadWeatherDataForStations(Array("LFSB"));
+    source->refreshTimerFired();
+
+    start();
+    const auto updates = makeRetained<Heard>(notification::weatherReportsChanged);
+    clock.advance(30 * 365 * 86'400.0 + 600);
+    source->refreshTimerFired();
+    EXPECT_EQ(source->getFlightCategoryForStation("LSZH"_S), vmc);
+    EXPECT_TRUE(runsUntil([&] { return updates->all->count() > 0; }));
+}
+
+TEST_F(StationWeather, ARequestThatBringsNothingIsGivenUp) {
+    report("LSZH", "CAVOK");
+    start();
+    source->longestSilence = 1;
+    server.setFault("/weather/", SampleServer::Fault::Silence);
+    EXPECT_EQ(source->loadWeatherDataForStations(Array("LSZH"))->count(), 0u);
+}
+
+TEST_F(StationWeather, AnOlderObservationReplacesNoNewerOne) {
+    const auto answer = [this](const char* metar) {
+        reports->setObjectForKey(Dict("metars"_S, Array(metar)), "LSZH"_S);
+        source->loadWeatherDataForStations(Array("LSZH"));
+        return source->getFlightCategoryForStation("LSZH"_S);
+    };
+    start();
+    EXPECT_EQ(answer("LSZH 121150Z 24005KT 0400 FG"), imc);
+    clock.advance(1801);
+    EXPECT_EQ(answer("LSZH 121120Z 24005KT CAVOK"), imc);
+    EXPECT_FALSE(source->getWeatherForStation("LSZH"_S)->needsUpdate());
+    EXPECT_EQ(answer("LSZH 121220Z 24005KT CAVOK"), vmc);
+    EXPECT_EQ(answer("LSZH 131150Z 24005KT CAVOK"), unknown) << "of last month";
+    EXPECT_EQ(answer("LSZH 121220Z 24005KT 4000"), marginal);
+}
+
 TEST_F(StationWeather, TheHostMaySaveWhileTheTimerDoes) {
     report("LSZH", "CAVOK");
     start();

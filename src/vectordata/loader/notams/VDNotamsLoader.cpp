@@ -42,7 +42,7 @@ BaseDictionary* payloadOf(const Notam* notam, bool isArea) {
     BaseString* condition = hasCondition ? enumDisplayName(notam->code45) : nullptr;
     BaseString* places = BaseString::componentsJoinedByString(notam->itema, ", "_S);
 
-    BaseDictionary* payload = periodEntries(notam->startvalidity, notam->endvalidity, notam->estimation);
+    BaseDictionary* payload = periodEntries(notam->startvalidity, endOf(notam), notam->estimation);
     if (notam->mode == NotamMode::Airspace) payload->setObjectForKey(activatesAirspaces, "kNotamCurrentlyActive"_S);
     payload->addEntriesFromDictionary(
         Dict(payloadKey::type, isArea ? "area_notams"_S : "notams"_S,                        //

@@ -138,14 +138,14 @@ void addRunwayParagraph(Text& text, const RunwaySnowReport* runway) {
 BaseString* icaoNotamText(const Notam* notam) {
     Text text;
     text.add("%S NOTAMN\n", notamNumberText(notam));
-    text.add("Q) %S/%S/%S/%S/%S/%03d/%03d/%S%03u\n", orBlank(notam->fir), notamCodeText(notam),
+    text.add("Q) %S/%S/%S/%S/%S/%03d/%03d/", orBlank(notam->fir), notamCodeText(notam),
              flagsName(notam->traffic, ShortCode), flagsName(notam->purpose, ShortCode),
-             flagsName(notam->scope, ShortCode), flightLevel(notam->lower), flightLevel(notam->upper),
-             qLinePosition(positionOf(notam->location)), notam->radius);
-    text.add("A) ");
+             flagsName(notam->scope, ShortCode), flightLevel(notam->lower), flightLevel(notam->upper));
+    if (notam->location) text.add("%S%03u", qLinePosition(positionOf(notam->location)), notam->radius);
+    text.add("\nA) ");
     for (auto* place : ItemsOf<BaseString>(notam->itema)) text.add("%S ", place);
     text.add("B) %S C) %S%s\n", fromYearToMinute(notam->startvalidity),
-             isPermanent(notam->endvalidity) ? "PERM"_S : fromYearToMinute(notam->endvalidity),
+             isPermanent(endOf(notam)) ? "PERM"_S : fromYearToMinute(notam->endvalidity),
              notam->estimation ? " EST" : "");
     text.addItem("D) %S\n", notam->itemd);
     text.add("E) %S\n", orBlank(notam->iteme));
@@ -182,6 +182,10 @@ BaseString* notamCodeText(const Notam* notam) {
     return formatted("Q%S%S", enumName(notam->code23, ShortCode), enumName(notam->code45, ShortCode));
 }
 
+uint64_t endOf(const Notam* notam) {
+    return notam->endvalidity ? notam->endvalidity : static_cast<uint64_t>(BaseDate::distantFuture()->seconds());
+}
+
 // In plain words
 
 BaseString* plainNotamText(const Notam* notam) {
@@ -194,7 +198,7 @@ BaseString* plainNotamText(const Notam* notam) {
     text.add("Purpose: %S\n", enumDisplayName(flagsName(notam->purpose, LongName)));
     text.add("Scope: %S\n", enumDisplayName(flagsName(notam->scope, LongName)));
     text.add("Starting %S %S%s\n", isoText(notam->startvalidity),
-             isPermanent(notam->endvalidity) ? "permanent"_S : formatted("until %S ", isoText(notam->endvalidity)),
+             isPermanent(endOf(notam)) ? "permanent"_S : formatted("until %S ", isoText(notam->endvalidity)),
              notam->estimation ? " (estimated)" : "");
     text.addItem("D) %S\n", notam->itemd);
     text.add("\n%S\n", orBlank(notam->iteme));

@@ -17,6 +17,8 @@ BaseString* qLinePosition(const BaseGeoPoint& position);
 BaseString* notamNumberText(const Aero::Notam* notam);
 /// "QMRLC"
 BaseString* notamCodeText(const Aero::Notam* notam);
+/// In the year 4001 for a permanent one, which may also have no end.
+uint64_t endOf(const Aero::Notam* notam);
 
 // In plain words
 

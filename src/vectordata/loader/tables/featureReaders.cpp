@@ -116,7 +116,10 @@ template <class Feature>
 class AreaReader final : public RowReader {
 public:
     explicit AreaReader(const Table& table) : RowReader(table, "`id` MATCH in_tile(?)") {
-        table.source->registerSQLFct_SearchTileInRTree("in_tile"_S);
+        {
+            const VDDatabaseSourceAbstract::ReadLock lock(table.source);
+            table.source->registerSQLFct_SearchTileInRTree("in_tile"_S);
+        }
         for (auto* name : *table.metadata->arrayForKey("feature_protobuf_classes"_S))
             classNames_.emplace_back(cast<BaseString>(name));
         for (auto* affine : *table.metadata->arrayForKey("feature_affine"_S))

@@ -88,6 +88,12 @@ TEST_F(NotamTexts, ValuesWithoutANameStillGiveAText) {
     EXPECT_THAT(plain(notamDateText(~uint64_t{0})), EndsWith(" Z "));
 }
 
+TEST_F(NotamTexts, WithoutAnEndItIsPermanentAndWithoutAPositionNoneIsTold) {
+    const Notam* closure = notam(Dict("endvalidity"_S, 0, "location"_S, 0));
+    EXPECT_THAT(plain(icaoNotamText(closure)), HasSubstr("/000/130/\nA) LSZH LSMD B) 2603050730 C) PERM\n"));
+    EXPECT_THAT(plain(plainNotamText(closure)), HasSubstr("Z permanent\n"));
+}
+
 TEST_F(NotamTexts, ASnowtamInTheLayoutOfIcaoAndInPlainWords) {
     const std::string head = "SWLS0007 LSZS 03050730\n(SNOWTAM 0007\nA) LSZS B) 03050730\n";
     EXPECT_EQ(plain(snowtamText(snowtam())), head + "C) 3 F) 4/4/4 )\n");
@@ -207,7 +213,8 @@ TEST_F(NotamsOnTheMap, EachKindOfMessageHasItsPayload) {
     damaged->data = bytesOf("\x7F damaged");
     Notam* activation = notam(Dict("code45"_S, "XX"_S, "mode"_S, "Airspace"_S, "airspaces_names"_S, Array("R1"_S)));
     publish({NotamService::row(1, notam(Dict("itemf"_S, "GND"_S)), place), NotamService::row(2, activation, place),
-             NotamService::row(3, snowtam(), place), NotamService::row(4, ashtam(), place), damaged});
+             NotamService::row(3, snowtam(), place), NotamService::row(4, ashtam(), place), damaged,
+             NotamService::row(7, notam(Dict("endvalidity"_S, 0)), place)});
     const std::string periods = "[[1772695800, 1772782200]]", validity = "05-Mar-2026 07:30 Z \n06-Mar-2026 07:30 Z ";
     const std::string jumping = "Parachute jumping exercises, paragliding or hang gliding";
 
@@ -218,6 +225,8 @@ TEST_F(NotamsOnTheMap, EachKindOfMessageHasItsPayload) {
         {"Traffic", "IFR_and_VFR"}, {"Code", "QWPLW"}, {"ID", "LSSN A0042/26"}, {"raw_notam", "PJE."},
         {"ItemD", "(none)"}, {"ItemE", "PJE."}, {"ItemF", "GND"}, {"ItemG", "(none)"}});
     expectEntries(payloadOf(2), {{"Title", jumping}, {"NotamCode45", "(none)"}, {"kNotamCurrentlyActive", "3"}});
+    expectEntries(payloadOf(7), {{"Validity", "05-Mar-2026 07:30 Z \nPERM"}, {"kNotamCurrentlyActive", "0"},
+                                 {"detailed_periods", "[[1772695800, 64092211200]]"}});
     expectEntries(payloadOf(3 | areaBit), {
         {"payloadType", "notams"}, {"location_indicator", "LSZS"}, {"detailed_periods", periods}, {"Title", "SNOWTAM"},
         {"ID", "LSZS 0007"}, {"Traffic", "IV"}, {"Code", "QYAXX"}, {"raw_notam", plain(snowtamText(snowtam()))},
