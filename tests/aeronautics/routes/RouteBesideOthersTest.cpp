@@ -13,6 +13,38 @@
 
 namespace {
 
+/// A strip of the user's own, which can be moved.
+class UsersStrip {
+public:
+    UsersStrip() {
+        StoragePaths::setPathForKey(str(folder_.path()), key);
+        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+        WaypointsDatabase::shared();
+        file_ = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
+        file_->executeQuery("INSERT INTO waypoints(waypoint_id, waypoint_type, custom) VALUES ('STRIP', 1, 1)"_S);
+    }
+    ~UsersStrip() {
+        file_ = nullptr;
+        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+        StoragePaths::setPathForKey(nullptr, key);
+    }
+
+    void moveTo(BaseGeoPoint place) {
+        file_->executeQuery("UPDATE waypoints SET waypoint_longitude=?, waypoint_latitude=?"_S, place.longitude,
+                            place.latitude);
+    }
+    void moveAndTell(BaseGeoPoint place) {
+        moveTo(place);
+        NotificationCenter::notify(notification::userWaypointsChanged);
+    }
+    static BaseDictionary* record() { return WaypointsDatabase::shared()->search("STRIP"_S, 0)->objectAtIndex(0); }
+
+private:
+    static constexpr BaseString* key = "vsk_sp_path_key_user_waypoints"_S;
+    const TemporaryFolder folder_;
+    Retained<SQLWrapper> file_;
+};
+
 class RouteBesideOthers : public RouteTest {
 protected:
     Route* open(const char* name, std::string_view content) {
@@ -38,6 +70,113 @@ protected:
 };
 
 }  // namespace
+
+// The user's own waypoints
+
+TEST_F(RouteBesideOthers, KeepsAWaypointThatLiesOnItsNeighbourForAWhile) {
+    UsersStrip strip;
+    strip.moveTo(atSea(20'000));
+    Route* route = routeThrough({{atSea(0), NAN, "A"_S}});
+    route->addWaypointDictionary(UsersStrip::record());
+    route->addWaypointDictionary(PlannedPoint{atSea(40'000), NAN, "B"_S}.dictionary());
+    fly(Route::routeWithFile(store(route, "Trip.rte")));
+    route = manager()->getCurrentRoute();
+    for (const double neighbour : {40'000, 0}) {
+        strip.moveAndTell(atSea(neighbour));
+        EXPECT_NEAR(route->getTotalDistance(false), 40'000, 1);
+        EXPECT_TRUE(std::isfinite(route->getLegAtIndex(0)->getTrueCourse()));
+        strip.moveAndTell(atSea(20'000));
+        EXPECT_EQ(identifiersOf(route), "A STRIP B");
+        EXPECT_EQ(savedIn("Trip.rte"), "A STRIP B");
+    }
+}
+
+TEST_F(RouteBesideOthers, LeadsToWhereTheUsersWaypointsAreWhenItIsTakenIntoUse) {
+    UsersStrip strip;
+    strip.moveTo(atSea(20'000));
+    Route* route = routeThrough({{atSea(0)}});
+    route->addWaypointDictionary(UsersStrip::record());
+    route = Route::routeWithFile(store(route, "Trip.rte"));
+    strip.moveTo(atSea(40'000));
+    EXPECT_NEAR(fly(route)->getTotalDistance(false), 40'000, 1);
+    strip.moveTo(atSea(30'000));
+    folder.endManager();
+    EXPECT_NEAR(RouteManager::sharedCurrentRoute()->getTotalDistance(false), 30'000, 1);
+}
+
+// A second program
+
+TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    route->setSelectedLeg(3, true);
+    editElsewhere(route, atSea(60'000));
+    route->setSelectedLeg(2, true);
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW"; }));
+    EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW");
+    EXPECT_EQ(Route::routeWithFile(route->filePath())->getSelectedLeg(), 2);
+
+    editElsewhere(route, atSea(80'000));
+    NotificationCenter::notify(notification::userWaypointsChanged);
+    for (const bool isOn : {true, false}) manager()->setEditMode(isOn, false);
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW NEW"; }));
+
+    editElsewhere(route, atSea(90'000));
+    route->setSelectedLeg(1, true);
+    RouteManager::saveForTheNextStart();
+    EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW NEW NEW") << "also when the program ends at once";
+
+    editElsewhere(route, atSea(95'000));
+    route->addWaypointDictionary(PlannedPoint{atSea(99'000), NAN, "MINE"_S}.dictionary());
+    EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW NEW NEW MINE") << "of two edits the last save wins";
+}
+
+// Files that come late
+
+TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsFileCanBeReadUnlessTheUserHasDoneSomethingElse) {
+    BaseString* path = store(threeLegs(), "Trip.rte");
+    const std::filesystem::path file = path->utf8(), away = folder.path("away");
+    for (const bool isCleared : {false, true}) {
+        settings.set("RouteManager.loadedRoute"_S, "Trip.rte"_S);
+        folder.endManager();
+        std::filesystem::rename(file, away);
+        std::filesystem::create_directory(file);  // exists, and can't be read
+        manager()->setEditMode(false, false);
+        EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+        if (isCleared) manager()->clearRoute(true, 0);
+        std::filesystem::remove(file);
+        std::filesystem::rename(away, file);
+        if (isCleared) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+            BaseEventLoop::sharedInstance()->drain();
+            EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+        } else {
+            EXPECT_TRUE(runsUntil([] { return manager()->getCurrentRoute() != nullptr; }));
+        }
+    }
+}
+
+TEST_F(RouteBesideOthers, IsTheSameAfterARestartWhereverItsFileLies) {
+    const TemporaryFolder elsewhere;
+    const auto named = [](const char* name) {
+        Route* route = threeLegs();
+        route->setName(str(name));
+        return route;
+    };
+    store(named("own"), "Trip.rte");
+    BaseString* outside = str(elsewhere.path("Trip.rte"));
+    writeFile(outside, named("outside")->serializedBuffer()->view());
+    for (const auto& [path, name] : {std::pair{store(named("alps"), "Alps/Trip.rte"), "alps"},
+                                     {store(named("club"), ".cloud/me-club/Trip.rte"), "club"},
+                                     {outside, "outside"}}) {
+        BaseAutoreleaseInstance pool;
+        use(path);
+        folder.endManager();
+        ASSERT_NE(RouteManager::sharedCurrentRoute(), nullptr) << name;
+        EXPECT_STREQ(RouteManager::sharedCurrentRoute()->getName()->utf8(), name);
+    }
+}
+
+// Other planners
 
 TEST_F(RouteBesideOthers, FromGPXIsReadAsPeopleSeeItOrRefused) {
     const auto through = [](const char* latitude, const char* more = "") {
@@ -65,4 +204,78 @@ TEST_F(RouteBesideOthers, FromGPXLeadsToTheKnownPlaceOfAnAerodrome) {
     EXPECT_NE(route->getLastWaypoint()->getType(), Waypoint_Type::Airport) << "too far away";
     BaseDictionary* known = WaypointsDatabase::shared()->findWaypointNear("LSZH"_S, {8.5480, 47.4582}, 3000);
     EXPECT_TRUE(route->getFirstWaypoint()->isWithinDistance(locationOfRecord(known), 1));
+}
+
+TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
+    const auto import = [&] {
+        return fly(open("Home.gpx",
+                        "<gpx><rte><name>Home</name><rtept lat='0' lon='-30'/><rtept lat='0' lon='-31'/></rte></gpx>"));
+    };
+    for (int morning = 0; morning < 3; ++morning) {
+        BaseAutoreleaseInstance pool;
+        import()->setGlobalIAS(50);
+        folder.endManager();
+    }
+    EXPECT_EQ(files(), "Home.gpx | Home.rte");
+    import()->addWaypointDictionary(PlannedPoint{atSea(5000, 5000)}.dictionary());
+    EXPECT_EQ(import()->getLegCount(), 1);
+    EXPECT_EQ(files(), "Home 1.rte | Home.gpx | Home.rte");
+    manager()->renameCurrentRoute("Home 1"_S);
+    EXPECT_STREQ(manager()->getCurrentRoute()->getName()->utf8(), "Home 1");
+    EXPECT_EQ(files(), "Home 1.rte | Home.gpx | Home.rte");
+}
+
+TEST_F(RouteBesideOthers, WithoutANameIsCalledAsItsFileAlsoOnWindows) {
+    auto* route = threeLegs();
+    route->setName(nullptr);
+    route->setFilePath("C:\\Users\\me\\Alps.gpx"_S);
+    EXPECT_STREQ(fly(route)->getName()->utf8(), "Alps");
+}
+
+TEST_F(RouteBesideOthers, FromALinkIsLookedUpAtOnceAndRefusedWithoutAPlace) {
+    const auto follow = [](BaseArray* points) {
+        NotificationCenter::notify(notification::routeRequested,
+                                   Dict("route_name"_S, "Linked"_S, "waypoints"_S, points));
+        return manager()->getCurrentRoute();
+    };
+    const auto point = [](const char* name, const char* latitude) {
+        return Dict("waypoint_id"_S, name, "waypoint_latitude"_S, latitude, "waypoint_longitude"_S, "7.4990");
+    };
+    Route* flown = use(store(threeLegs(), "Trip.rte"));
+    EXPECT_EQ(follow(Array(point("A", "47,0"), point("B", "N47"))), flown);
+    EXPECT_EQ(follow(Array()), flown);
+    EXPECT_EQ(files(), "Trip.rte");
+
+    LoggedMessages log(LogLevel::Warning);
+    Route* linked = follow(Array(point("LSZB", "46.9130"), point("B", "N47"), point("C", "47.5")));
+    EXPECT_EQ(identifiersOf(linked), "LSZB C");
+    EXPECT_EQ(linked->getFirstWaypoint()->getType(), Waypoint_Type::Airport);
+    EXPECT_GT(linked->getFirstWaypoint()->getElevation(), 400);
+    EXPECT_EQ(log.count("no position"), 1);
+}
+
+// What is set
+
+TEST_F(RouteBesideOthers, IsSavedWithEachValueThatIsSet) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    const std::function<void()> changes[] = {[&] { route->setDateOfFlight(nullptr); }, [&] { route->setGlobalIAS(61); },
+                                             [&] { route->setCategoryName("Alps"_S); },
+                                             [&] { route->setFMSCategoryName("VFR"_S); }};
+    for (const auto& change : changes) {
+        DiskWriter::finish();
+        const std::string before = textOfFile(route->filePath());
+        change();
+        DiskWriter::finish();
+        EXPECT_NE(textOfFile(route->filePath()), before) << &change - changes;
+    }
+}
+
+TEST_F(RouteBesideOthers, IsNamedInTheSettingsOnDiskBeforeItsOldFileGoes) {
+    use(store(threeLegs(), "Trip.rte"));
+    manager()->renameCurrentRoute("Rome"_S);
+    DiskWriter::finish();
+    EXPECT_EQ(files(), "Rome.rte");
+    BaseString* file =
+        StoragePaths::privateDirectory()->stringByAppendingPathComponent("config/user/RouteManager.json"_S);
+    EXPECT_THAT(textOfFile(file), testing::HasSubstr("Rome.rte"));
 }
