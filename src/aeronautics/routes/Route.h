@@ -105,6 +105,7 @@ public:
     /// next.
     void getTotals(double& distance, double& time, bool throughPatternPoints, bool roundToMinutes);
     BasePolygonT<BaseGeoPoint>* getWaypointsPolygon() override;
+    BaseTypedArray<BaseString>* namesOfCopies() override;
     BaseString* getDescription(bool isShort) override;
     /// Point dictionaries, each with the corridor and the safe altitude of the leg that begins there.
     BaseTypedArray<BaseDictionary>* waypointTable(bool withPatternPoints);

@@ -64,6 +64,24 @@ int32_t Route::flownLegIn(Route* other) {
 
 // Copies and imports
 
+BaseTypedArray<BaseString>* Route::namesOfCopies() {
+    BaseAutoreleaseInstance pool;
+    auto* names = make<BaseTypedArray<BaseString>>();
+    BaseString *stamp = getOriginalTimestamp(), *ownPath = orEmpty(filePath())->stringByReplacingByte('\\', '/');
+    // Those of the user's group in the cloud lie in a hidden folder, which this leaves out.
+    for (BaseString* name : *StoragePaths::listRelativeTreeFiles("vsk_sp_path_key_routes"_S)->allKeysAsStrings()) {
+        BaseAutoreleaseInstance untilTheNext;
+        BaseString* path = formatted("%S%P", routesFolderPath(), name);
+        if (path->isEqual(ownPath)) continue;
+        BaseBuffer* text = RouteFileWriter::shared()->contents(path);
+        if (!text || text->view().find(stamp->view()) == std::string_view::npos) continue;
+        BaseDictionary* stored = orEmpty(castToBaseDictionary(JSONParser::parseJSON(text, false)));
+        if (objectsAreEqual(stored->stringForKey("route_original_timestamp"_S), stamp))
+            names->addObject(stored->stringForKey("route_name"_S, ""_S));
+    }
+    return pool.keep(names);
+}
+
 bool Route::isContainedIn(Route* other) {
     const auto hasValue = [](double wanted, double value) {
         return std::isnan(wanted) || std::abs(value - wanted) < 1;
