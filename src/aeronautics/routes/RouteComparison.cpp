@@ -8,6 +8,20 @@
 #include "core/values/BaseMutableBuffer.h"
 #include "geography/waypointKeys.h"
 
+namespace {
+
+BaseString* compactText(BaseDictionary* route) {
+    return BaseObject::toString(route, describe::JSON | describe::Compact | describe::SortKeys);
+}
+
+BaseString* textWithoutLeg(Route* route) {
+    BaseDictionary* content = route->routeDictionary();
+    content->removeObjectForKey("route_selected_leg"_S);
+    return compactText(content);
+}
+
+}  // namespace
+
 // A second program
 
 BaseString* Route::plannedText() {
@@ -23,12 +37,12 @@ BaseString* Route::plannedText() {
             // The ground may become known later, and with it the altitude of the departure.
             for (BaseString* key : {waypointKey::elevation, waypointKey::elevationInMetres, "runwayAngle"_S})
                 waypoint->removeObjectForKey(key);
-            if (std::exchange(isDeparture, false))
-                for (BaseString* key : {"planned_altitude"_S, "planned_altitude_after"_S})
-                    waypoint->removeObjectForKey(key);
+            if (!std::exchange(isDeparture, false)) continue;
+            for (BaseString* key : *waypoint->allKeysAsStrings())
+                if (BaseString::containsString(key, "altitude"_S)) waypoint->removeObjectForKey(key);
         }
     }
-    return pool.keep(toString(planned, describe::JSON | describe::Compact | describe::SortKeys));
+    return pool.keep(compactText(planned));
 }
 
 void Route::takeOverForeignText() {
@@ -44,13 +58,17 @@ void Route::takeOverForeignText() {
         markModified();
         return saveSoon();
     }
+    lastGoodText_ = text;
+    if (textWithoutLeg(theirs)->isEqual(textWithoutLeg(this))) {
+        markModified();
+        return saveSoon();
+    }
     {
         const Silence silence(this);
         const int32_t leg = flownLegIn(theirs);
         loadFromBuffer(text);
         setSelectedLeg(leg, false);
     }
-    lastGoodText_ = text;
     savedPlan_ = plannedText();
     adapt([this] { followUserWaypoints(); });
 }

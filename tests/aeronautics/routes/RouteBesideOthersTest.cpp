@@ -8,6 +8,7 @@
 #include "core/io/DiskWriter.h"
 #include "core/notifications/userMessages.h"
 #include "core/sql/SQLWrapper.h"
+#include "core/threads/BaseTimer.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/eventually.h"
 
@@ -115,6 +116,14 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW");
     EXPECT_EQ(Route::routeWithFile(route->filePath())->getSelectedLeg(), 2);
 
+    auto* changes = make<Heard>(notification::routeChanged);
+    Route* theirs = Route::routeWithFile(route->filePath());
+    theirs->setSelectedLeg(4, false);
+    ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    route->setSelectedLeg(3, true);
+    EXPECT_TRUE(runsUntil([&] { return textOfFile(route->filePath()) == route->serializedBuffer()->view(); }));
+    EXPECT_EQ(changes->all->count(), 0u) << "only the leg is another";
+
     editElsewhere(route, atSea(80'000));
     NotificationCenter::notify(notification::userWaypointsChanged);
     for (const bool isOn : {true, false}) manager()->setEditMode(isOn, false);
@@ -140,14 +149,15 @@ TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsFileCanBeReadUnlessTheUserHasDone
         folder.endManager();
         std::filesystem::rename(file, away);
         std::filesystem::create_directory(file);  // exists, and can't be read
-        manager()->setEditMode(false, false);
         EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
-        if (isCleared) manager()->clearRoute(true, 0);
+        if (isCleared)
+            manager()->clearRoute(true, 0);
+        else
+            manager()->storeLoadedRouteSetting();  // as when edit mode ends
         std::filesystem::remove(file);
         std::filesystem::rename(away, file);
         if (isCleared) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(2500));
-            BaseEventLoop::sharedInstance()->drain();
+            EXPECT_TRUE(runsUntil([] { return BaseTimer::timerCountForObject(manager()) == 0; }));
             EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
         } else {
             EXPECT_TRUE(runsUntil([] { return manager()->getCurrentRoute() != nullptr; }));
