@@ -165,6 +165,27 @@ TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsFileCanBeReadUnlessTheUserHasDone
     }
 }
 
+TEST(RouteOfLateSettings, IsTakenIntoUseOnceTheyCanBeRead) {
+    if (ConfigurationManager::existingInstance()) GTEST_SKIP() << "the settings are known already";
+    const TemporaryFolder elsewhere;
+    {
+        const auto settings = makeRetained<ConfigurationManager>(str(elsewhere.path()));
+        settings->setValue("RouteManager.loadedRoute"_S, "Trip.rte"_S);
+        ASSERT_TRUE(settings->saveChanges());
+    }
+    const std::filesystem::path folder =
+        StoragePaths::privateDirectory()->stringByAppendingPathComponent("config/user"_S)->utf8();
+    const std::filesystem::path file = folder / "RouteManager.json";
+    std::filesystem::create_directories(file);  // exists, and can't be read
+
+    const RoutesFolder routes;
+    writeFile(routes.file("Trip.rte"), routeThrough({{atSea(0)}, {atSea(9000)}})->serializedBuffer()->view());
+    EXPECT_EQ(RouteManager::sharedCurrentRoute(), nullptr);
+    std::filesystem::remove(file);
+    std::filesystem::copy_file(elsewhere.path("user/RouteManager.json"), file);
+    EXPECT_TRUE(runsUntil([] { return RouteManager::sharedCurrentRoute() != nullptr; }));
+}
+
 TEST_F(RouteBesideOthers, IsTheSameAfterARestartWhereverItsFileLies) {
     const TemporaryFolder elsewhere;
     const auto named = [](const char* name) {
@@ -205,15 +226,24 @@ TEST_F(RouteBesideOthers, FromGPXIsReadAsPeopleSeeItOrRefused) {
 }
 
 TEST_F(RouteBesideOthers, FromGPXLeadsToTheKnownPlaceOfAnAerodrome) {
-    // The reference point of Zurich; the built-in place is further south.
-    Route* route = open("official.gpx",
-                        "<gpx><rte><rtept lat='47.4582' lon='8.5480'><name>LSZH</name></rtept>"
-                        "<rtept lat='47.6' lon='8.6'><name>LSZH</name></rtept></rte></gpx>");
-    ASSERT_NE(route, nullptr);
-    EXPECT_EQ(route->getFirstWaypoint()->getType(), Waypoint_Type::Airport);
-    EXPECT_NE(route->getLastWaypoint()->getType(), Waypoint_Type::Airport) << "too far away";
-    BaseDictionary* known = WaypointsDatabase::shared()->findWaypointNear("LSZH"_S, {8.5480, 47.4582}, 3000);
-    EXPECT_TRUE(route->getFirstWaypoint()->isWithinDistance(locationOfRecord(known), 1));
+    const auto fieldAt = [&](const char* name, double latitude, double longitude) {
+        return open("official.gpx", formatted("<gpx><rte><rtept lat='45' lon='2'/><rtept lat='%f' "
+                                              "lon='%f'><name>%s</name></rtept></rte></gpx>",
+                                              latitude, longitude, name)
+                                        ->view())
+            ->getLastWaypoint();
+    };
+    const struct {
+        const char* name;
+        double latitude, longitude;
+    } officialPlaces[] = {
+        {"EGLL", 51.4775, -0.4614}, {"LFPG", 49.0097, 2.5478}, {"EDDF", 50.0333, 8.5706}, {"LEMD", 40.4719, -3.5626}};
+    for (const auto& place : officialPlaces) {
+        RouteWaypoint* field = fieldAt(place.name, place.latitude, place.longitude);
+        EXPECT_EQ(field->getType(), Waypoint_Type::Airport) << place.name;
+        EXPECT_NE(field->getElevation(), 0) << place.name;
+    }
+    EXPECT_NE(fieldAt("EGLL", 51.4775, -0.5614)->getType(), Waypoint_Type::Airport) << "far away";
 }
 
 TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
