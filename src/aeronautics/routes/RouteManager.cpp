@@ -18,10 +18,9 @@ namespace {
 
 constexpr BaseString* loadedRouteSetting = "RouteManager.loadedRoute"_S;
 constexpr BaseString* defaultName = "Route"_S;
+constexpr uint8_t restoreTimer = 2;
 
 ConfigurationManager* settings() { return ConfigurationManager::sharedInstance(); }
-
-constexpr uint8_t restoreTimer = 2;
 
 BaseString* withSlashes(BaseString* path) { return orEmpty(path)->stringByReplacingByte('\\', '/'); }
 
@@ -64,7 +63,8 @@ void saveImport(Route* route) {
     route->setFilePath(earlier ? earlier->filePath() : Route::pathForName(route->getName()));
     if (earlier) {
         route->loadFromBuffer(earlier->serializedBuffer());
-        route->setDateOfFlight(BaseDate::dateWithTimeIntervalSinceNow(1800));
+        const bool isToCome = route->getFirstWaypoint()->getTime() > BaseDate::currentTime();
+        if (!isToCome) route->setDateOfFlight(BaseDate::dateWithTimeIntervalSinceNow(1800));
         route->setSelectedLeg(-1, false);
     }
     route->saveSoon();

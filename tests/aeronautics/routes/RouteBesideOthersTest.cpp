@@ -9,6 +9,7 @@
 #include "core/notifications/userMessages.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/threads/BaseTimer.h"
+#include "core/values/BaseDate.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/eventually.h"
 
@@ -257,6 +258,7 @@ TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
         folder.endManager();
     }
     EXPECT_EQ(files(), "Home.gpx | Home.rte");
+    EXPECT_GT(import()->getFirstWaypoint()->getTime(), BaseDate::currentTime()) << "of today's flight";
     import()->addWaypointDictionary(PlannedPoint{atSea(5000, 5000)}.dictionary());
     EXPECT_EQ(import()->getLegCount(), 1);
     EXPECT_EQ(files(), "Home 1.rte | Home.gpx | Home.rte");
