@@ -77,9 +77,10 @@ bool isOfRoute(BaseDictionary* area, double timestamp) {
     return known && known->doubleValue() == timestamp;
 }
 
+/// The name may go on with the ends of the route, in parentheses.
 bool isCalledAfter(BaseDictionary* area, BaseString* route) {
-    BaseString* name = area->stringForKey("name"_S, ""_S);
-    return name->isEqual(route) || name->hasPrefix(formatted("%S (", orEmpty(route)));
+    const std::string_view name = area->stringForKey("name"_S, ""_S)->view(), routeName = orEmpty(route)->view();
+    return name == routeName || name.substr(0, name.rfind(" (")) == routeName;
 }
 
 const RemoteClass<VDCacheAreasSettings> remote{

@@ -674,15 +674,15 @@ TEST_F(UserAreas, OfARouteFollowItsNewNameButNeitherACopyNorANamesake) {
         return route;
     };
     const auto stampOf = [](Route* route) { return BaseString::doubleValue(route->getOriginalTimestamp()); };
-    Route* trip = plan("Trip"_S, "Alps/Trip.rte"_S);
-    settings->addOrUpdateRouteNeighborhood(stampOf(trip), "Trip (A-B)"_S, nullptr, 1);
+    Route* trip = plan("Trip (old)"_S, "Alps/Trip.rte"_S);
+    settings->addOrUpdateRouteNeighborhood(stampOf(trip), "Trip (old) (A-B)"_S, nullptr, 1);
 
     Route* copy = trip->copy();
-    copy->setName("Rome"_S);
-    copy->setFilePath(folder.file("Rome.rte"));
+    copy->setName("Trip"_S);
+    copy->setFilePath(folder.file("Trip.rte"));
     manager->setCurrentRoute(copy, true);
     copy->addWaypointDictionary(PlannedPoint{{7, 46}, NAN, "C"_S}.dictionary());
-    EXPECT_EQ(areas(), "Trip (A-B)");
+    EXPECT_EQ(areas(), "Trip (old) (A-B)");
 
     manager->setCurrentRoute(trip, true);
     manager->renameCurrentRoute("Tour"_S);
