@@ -231,8 +231,9 @@ void VDCacheAreasSettings::followRoute(NotificationMessage& message) {
         if (isCalledAfter(area, route->getName())) return coverRoute(route, timestamp);
         // The route has a new name, or is a copy of the one that the area is for.
         const Retained owner(message.data.get());  // of the route
-        const auto cover = [=, self = Retained(this)] {
-            if (owner) self->coverRoute(route, timestamp);
+        const auto cover = [=, self = Retained(this), area = Retained(area)] {
+            const bool isStillThere = owner && self->getAllAreas()->containsKey(area->stringForKey("name"_S));
+            if (isStillThere) self->coverRoute(route, timestamp);
         };
         return DiskWriter::write([=, area = Retained(area)] {
             BaseAutoreleaseInstance pool;
