@@ -4,6 +4,7 @@
 
 #include "core/io/BaseFile.h"
 #include "core/logging/log.h"
+#include "core/text/Utf8.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
 
@@ -13,7 +14,7 @@ using Element = tinyxml2::XMLElement;
 
 // The text of the file. The parser reads UTF-8 alone
 
-enum class Encoding { UTF8, UTF16LittleEndian, UTF16BigEndian, Western };
+enum class Encoding { UTF8, UTF16LittleEndian, UTF16BigEndian, Western, WesternWithEuro };
 
 /// By the first bytes, else by the XML declaration.
 Encoding encodingOf(std::string_view bytes) {
@@ -22,7 +23,9 @@ Encoding encodingOf(std::string_view bytes) {
     if (bytes.starts_with("\xFE\xFF"sv) || bytes.starts_with("\0<"sv)) return Encoding::UTF16BigEndian;
     const std::string_view declaration = str(bytes.substr(0, bytes.find('>')))->lowercaseString()->view();
     const auto names = [=](const char* encoding) { return declaration.find(encoding) != declaration.npos; };
-    return names("iso-8859-1\"") || names("iso-8859-1'") || names("windows-1252") ? Encoding::Western : Encoding::UTF8;
+    if (names("iso-8859-15")) return Encoding::WesternWithEuro;
+    const bool isWestern = names("iso-8859-1\"") || names("iso-8859-1'") || names("windows-1252");
+    return isWestern ? Encoding::Western : Encoding::UTF8;
 }
 
 /// Files that call themselves ISO-8859-1 often have the further characters of Windows too.
@@ -34,13 +37,40 @@ char16_t westernCharacter(uint8_t byte) {
     return byte >= 0x80 && byte < 0xA0 ? from0x80[byte - 0x80] : byte;
 }
 
+/// ISO-8859-15 differs from ISO-8859-1 in these alone.
+char16_t westernCharacterWithEuro(uint8_t byte) {
+    constexpr std::pair<uint8_t, char16_t> differences[] = {{0xA4, u'\u20AC'}, {0xA6, u'\u0160'}, {0xA8, u'\u0161'},
+                                                            {0xB4, u'\u017D'}, {0xB8, u'\u017E'}, {0xBC, u'\u0152'},
+                                                            {0xBD, u'\u0153'}, {0xBE, u'\u0178'}};
+    for (const auto& [code, character] : differences)
+        if (byte == code) return character;
+    return westernCharacter(byte);
+}
+
+/// Many a file says that it is UTF-8, and isn't: what can't be read so is Western.
+BaseString* textFromUTF8(std::string_view bytes) {
+    std::string text;
+    for (std::size_t position = 0; position < bytes.size();) {
+        const std::size_t start = position;
+        if (utf8::decode(bytes, position).fault == utf8::Fault::None) {
+            text += bytes.substr(start, position - start);
+            continue;
+        }
+        char character[6];
+        text.append(character, utf8::encode(westernCharacter(static_cast<uint8_t>(bytes[start])), character));
+        position = start + 1;
+    }
+    return str(text);
+}
+
 BaseString* textFrom(std::string_view bytes) {
     const Encoding encoding = encodingOf(bytes);
-    if (encoding == Encoding::UTF8) return str(bytes);
+    if (encoding == Encoding::UTF8) return textFromUTF8(bytes);
     const auto byteAt = [=](std::size_t i) { return static_cast<uint8_t>(bytes[i]); };
     std::u16string units;
-    if (encoding == Encoding::Western) {
-        for (std::size_t i = 0; i < bytes.size(); ++i) units += westernCharacter(byteAt(i));
+    if (encoding == Encoding::Western || encoding == Encoding::WesternWithEuro) {
+        const auto character = encoding == Encoding::Western ? westernCharacter : westernCharacterWithEuro;
+        for (std::size_t i = 0; i < bytes.size(); ++i) units += character(byteAt(i));
     } else {
         const std::size_t high = encoding == Encoding::UTF16LittleEndian ? 1 : 0;
         for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)

@@ -110,6 +110,8 @@ TEST(GPXDocument, ReadsOtherEncodingsAndPrefixes) {
         {inUTF16(wide, false), "Zürich 🛩"},
         {"<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?><gpx><rte><name>Z\xFCrich \x96 G\xE4u</name></rte></gpx>",
          "Zürich – Gäu"},
+        {"<?xml version='1.0' encoding='ISO-8859-15'?><gpx><rte><name>S\xBDur \xA4</name></rte></gpx>", "Sœur €"},
+        {"<?xml version='1.0' encoding='UTF-8'?><gpx><rte><name>Z\xFCrich Gäu</name></rte></gpx>", "Zürich Gäu"},
         {"<g:gpx xmlns:g='x'><g:rte><g:name>Gäu</g:name></g:rte></g:gpx>", "Gäu"},
     };
     for (const auto& [bytes, name] : cases) EXPECT_EQ(textAt(read(bytes), "routes.0.name"), name);

@@ -24,15 +24,16 @@ Route::~Route() {
 void Route::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
     if (!name->isEqual(notification::userWaypointsChanged)) return;
     WaypointsDatabase::shared()->followUserFile();
-    const auto locked = lock();
-    refreshFromDatabase();
-    recomputeGraph();
+    adapt([this] { refreshFromDatabase(); });
 }
 
 void Route::enableNotifications() {
     const auto locked = lock();
-    posts_ = true;
     if (!lastGoodText_ && !isTooLong()) lastGoodText_ = serializedBuffer();
+    const bool isEdited = isModified();
+    followUserWaypoints();
+    savedPlan_ = isEdited ? nullptr : plannedText();
+    posts_ = true;
 }
 
 void Route::disableNotifications() {
@@ -52,6 +53,7 @@ void Route::markChanged(bool lightly) {
         isDirect_ = false;
         post(notification::directRouteExtended);
     }
+    if (!isTooLong()) saveSoon();
     NotificationCenter::notifyOnMainThread(lightly ? notification::routeChangedLightly : notification::routeChanged,
                                            nullptr, this);
 }
@@ -80,7 +82,10 @@ void Route::append(BaseArray* points) {
     for (auto* point : ItemsOf<BaseDictionary>(points)) {
         BaseAutoreleaseInstance pool;
         RouteWaypoint* waypoint = RouteWaypoint::waypointWithDictionary(point);
-        if (!waypoint->getLocation().isValid()) continue;
+        if (!waypoint->getLocation().isValid()) {
+            logWarning("%S has no position that can be read, and is left out of the route", waypoint->getIdentifier());
+            continue;
+        }
         if (waypoints_.empty()) waypoint->setModels(globalModels_->copyOfModels());
         waypoints_.emplace_back(waypoint);
     }
@@ -114,6 +119,14 @@ void Route::refreshFromDatabase() {
     for (RouteWaypoint* waypoint : waypoints_) waypoint->updateFromDatabase();
     for (RouteWaypoint* alternate : alternates_) alternate->updateFromDatabase();
     markModified();
+}
+
+void Route::followUserWaypoints() {
+    const auto locked = lock();
+    bool isChanged = false;
+    for (const Waypoints* list : {&waypoints_, &alternates_})
+        for (RouteWaypoint* waypoint : *list) isChanged |= waypoint->followUserWaypoint();
+    if (isChanged) updateGraph(false);
 }
 
 BaseTypedArray<RouteWaypoint>* Route::getAlternates() {
@@ -180,17 +193,18 @@ void Route::setName(BaseString* name) {
     if (name_->isEqual(orEmpty(name))) return;
     name_ = orEmpty(name);
     markModified();
+    if (posts_) saveSoon();
     post(notification::routeRenamed, Dict("route"_S, this));
 }
 
 void Route::setCategoryName(BaseString* name) {
     const auto locked = lock();
-    if (!objectsAreEqual(std::exchange(categoryName_, name).get(), name)) markModified();
+    if (!objectsAreEqual(std::exchange(categoryName_, name).get(), name)) markChanged(true);
 }
 
 void Route::setFMSCategoryName(BaseString* name) {
     const auto locked = lock();
-    if (!objectsAreEqual(std::exchange(fmsCategoryName_, name).get(), name)) markModified();
+    if (!objectsAreEqual(std::exchange(fmsCategoryName_, name).get(), name)) markChanged(true);
 }
 
 double Route::getGlobalIAS() {

@@ -95,6 +95,8 @@ public:
     void setDateOfFlight(BaseDate* date);
     BaseString* getOriginalTimestamp() override;
     void ensureOriginalTimestamp();
+    /// Whether the other route leads through the same places, with the altitudes and the speed that this one has.
+    bool isContainedIn(Route* other);
 
     // Summaries, in metres and seconds
 
@@ -103,6 +105,7 @@ public:
     /// next.
     void getTotals(double& distance, double& time, bool throughPatternPoints, bool roundToMinutes);
     BasePolygonT<BaseGeoPoint>* getWaypointsPolygon() override;
+    BaseTypedArray<BaseString>* namesOfCopies() override;
     BaseString* getDescription(bool isShort) override;
     /// Point dictionaries, each with the corridor and the safe altitude of the leg that begins there.
     BaseTypedArray<BaseDictionary>* waypointTable(bool withPatternPoints);
@@ -127,6 +130,7 @@ public:
     /// As `markChanged`, but tells nobody.
     void markModified() { setModified(true); }
 
+    /// For the route that is taken into use. It then leads to the user's own waypoints where they are now.
     void enableNotifications();
     void disableNotifications();
 
@@ -156,11 +160,22 @@ private:
     void loadValues(BaseDictionary* stored);
     void loadWaypoints(BaseDictionary* stored);
 
+    /// What the user has planned, as text: without what is computed from that, and where the flight is.
+    BaseString* plannedText();
+    /// Another program has changed the file, and this one has nothing but what follows from the flight.
+    void takeOverForeignText();
+    void followUserWaypoints();
+    /// The leg of the other route that leads to the waypoint that is flown to; else the one that is selected there.
+    int32_t flownLegIn(Route* other);
+
     void append(BaseArray* points);
     void removeAllWaypoints();
     /// Of the waypoints and alternates that had none. False while the terrain is being written.
     bool findElevations(bool& hasFound);
     void removeRepetitions();
+    void updateGraph(bool lightly);
+    /// For changes that are no edit: they remove no waypoint, and another program's edits stay.
+    void adapt(const std::function<void()>& change);
     void linkWaypoints();
     /// For the route in use: saves and announces its new graph, or goes back to the last good one.
     void commitGraph();
@@ -179,6 +194,7 @@ private:
     /// What its file holds, or would hold if it could be written. The route returns to this when an edit has made it
     /// too long, even if the file is gone.
     Retained<BaseBuffer> lastGoodText_;
+    Retained<BaseString> savedPlan_;  ///< the planned text as it was last read or saved; null for unknown
 
     Retained<BaseString> name_ = ""_S, categoryName_ = "User category"_S, fmsCategoryName_ = "none"_S;
     Retained<BaseObject> originalTimestamp_;

@@ -15,10 +15,11 @@ namespace {
 
 constexpr double shortestPause = 1, longestPause = 15;  // seconds; a disk may have room for a moment only
 
+bool areSame(BaseBuffer* a, BaseBuffer* b) { return a && b && a->view() == b->view(); }
+
 bool replaceFile(BaseString* path, BaseBuffer* text) {
     // Reading costs far less than waiting for the disk, and many a recomputation changes nothing.
-    BaseBuffer* old = BaseFile::contentsAtPath(path);
-    return (old && old->view() == text->view()) || BaseFile::writeBufferToPath(path, text);
+    return areSame(BaseFile::contentsAtPath(path), text) || BaseFile::writeBufferToPath(path, text);
 }
 
 bool removeFile(BaseString* path) { return isMissing(path) || BaseFile::deleteFile(path); }
@@ -29,28 +30,42 @@ RouteFileWriter* RouteFileWriter::shared() { return sharedInstance<RouteFileWrit
 
 // What has to be done
 
-void RouteFileWriter::write(BaseString* path, BaseBuffer* text, std::function<void()> written) {
+void RouteFileWriter::write(BaseString* path, BaseBuffer* text, std::function<void()> written, Condition condition) {
     {
         const std::lock_guard lock(mutex_);
         for (auto& [_, other] : changes_)
             if (other.predecessor == path->view()) other.predecessor.clear();  // the name has a new owner
-        Change& change = changes_[std::string(path->view())];
+        const auto [found, isNew] = changes_.try_emplace(std::string(path->view()));
+        Change& change = found->second;
+        // The file doesn't hold yet what waits: what that may replace, this may replace too.
+        if (!isNew && !change.foreignText && condition.known) condition.known = change.condition.known;
         change.text = text;
         change.written = std::move(written);
+        change.condition = std::move(condition);
+        change.foreignText = nullptr;
         pause_ = shortestPause;
     }
     makeChangesSoon();
 }
 
-void RouteFileWriter::removeAfter(BaseString* path, BaseString* successor) {
+void RouteFileWriter::removeAfter(BaseString* path, BaseString* successor, std::function<void()> removing) {
     {
         const std::lock_guard lock(mutex_);
         if (const auto change = changes_.find(successor->view()); change != changes_.end()) {
             change->second.predecessor = path->view();
+            change->second.removing = std::move(removing);
             return;
         }
+        replaceByRemoval(changes_[std::string(path->view())], std::move(removing));
     }
-    remove(path);
+    makeChangesSoon();
+}
+
+void RouteFileWriter::replaceByRemoval(Change& change, std::function<void()> removing) {
+    Change removal;
+    removal.predecessor = std::move(change.predecessor);
+    removal.removing = std::move(removing);
+    change = std::move(removal);
 }
 
 void RouteFileWriter::makeChangesSoon() {
@@ -68,6 +83,12 @@ bool RouteFileWriter::isWaiting(BaseString* path) {
     const std::lock_guard lock(mutex_);
     const auto change = changes_.find(orEmpty(path)->view());
     return change != changes_.end() && change->second.text;
+}
+
+BaseBuffer* RouteFileWriter::foreignText(BaseString* path) {
+    const std::lock_guard lock(mutex_);
+    const auto change = changes_.find(orEmpty(path)->view());
+    return change != changes_.end() ? retainAutorelease(change->second.foreignText.get()) : nullptr;
 }
 
 BaseBuffer* RouteFileWriter::contents(BaseString* path) {
@@ -107,32 +128,49 @@ void RouteFileWriter::makeChanges() {
 
 bool RouteFileWriter::makeChange(const std::string& path) {
     BaseAutoreleaseInstance pool;
-    Retained<BaseBuffer> text;
+    Change change;
     {
         const std::lock_guard lock(mutex_);
-        const auto change = changes_.find(path);
-        if (change == changes_.end()) return true;
-        text = change->second.text;
+        const auto found = changes_.find(path);
+        if (found == changes_.end()) return true;
+        change = found->second;
     }
+    if (change.foreignText || isRefused(path, change)) return true;
     bool isMade = false;
-    runLoggingExceptions("Saving a route",
-                         [&] { isMade = text ? replaceFile(str(path), text) : removeFile(str(path)); });
+    runLoggingExceptions("Saving a route", [&] {
+        if (!change.text && change.removing) change.removing();
+        isMade = change.text ? replaceFile(str(path), change.text) : removeFile(str(path));
+    });
     if (!isMade) return false;
 
     std::function<void()> written;
     std::string predecessor;
     {
         const std::lock_guard lock(mutex_);
-        const auto change = changes_.find(path);
-        written = change->second.written;
-        predecessor = std::exchange(change->second.predecessor, {});
-        if (change->second.text == text) changes_.erase(change);  // else a newer one has come
-        if (!predecessor.empty()) {
-            Change& removal = changes_[predecessor];
-            removal.text = nullptr;
-            removal.written = {};
-        }
+        const auto found = changes_.find(path);
+        Change& present = found->second;
+        written = present.written;
+        predecessor = std::exchange(present.predecessor, {});
+        if (!predecessor.empty()) replaceByRemoval(changes_[predecessor], std::exchange(present.removing, {}));
+        if (present.text == change.text)
+            changes_.erase(found);
+        else if (present.condition.known)  // a newer one has come
+            present.condition.known = change.text;
     }
     if (written) written();
     return predecessor.empty() || makeChange(predecessor);
+}
+
+bool RouteFileWriter::isRefused(const std::string& path, const Change& change) {
+    if (!change.condition.known) return false;
+    BaseBuffer* present = BaseFile::contentsAtPath(str(path));
+    if (!present || areSame(present, change.condition.known) || areSame(present, change.text)) return false;
+    {
+        const std::lock_guard lock(mutex_);
+        Change& newest = changes_.find(path)->second;
+        if (newest.text != change.text) return true;  // it is tried next
+        newest.foreignText = present;
+    }
+    change.condition.refused();
+    return true;
 }

@@ -15,6 +15,7 @@
 #include "core/objects/Description.h"
 #include "core/text/Format.h"
 #include "core/text/Utf8.h"
+#include "core/threads/BaseEventLoop.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -220,6 +221,10 @@ bool Route::save() {
     const bool hasChanges = isModified() || writer->isWaiting(filePath());
     saveSoon();
     writer->finish();
+    if (writer->foreignText(filePath())) {
+        takeOverForeignText();
+        writer->finish();
+    }
     return hasChanges && !isModified() && !writer->isWaiting(filePath());
 }
 
@@ -229,10 +234,21 @@ bool Route::_saveInternal() {
         logError("The route is too long to be saved in %S", filePath());
         return false;
     }
-    lastGoodText_ = serializedBuffer();
-    RouteFileWriter::shared()->write(filePath(), lastGoodText_, [route = Retained(posts_ ? this : nullptr)] {
-        if (route)
-            NotificationCenter::notifyOnMainThread(notification::routeSaved, Dict("route"_S, route.get()), route);
-    });
+    const Retained<BaseBuffer> textBefore = std::exchange(lastGoodText_, serializedBuffer());
+    RouteFileWriter* writer = RouteFileWriter::shared();
+    if (!posts_) {
+        writer->write(filePath(), lastGoodText_);
+        return true;
+    }
+    const Retained<BaseString> planBefore = std::exchange(savedPlan_, plannedText());
+    const bool isEdited = !objectsAreEqual(planBefore, savedPlan_);
+    writer->write(filePath(), lastGoodText_,
+                  [route = Retained(this)] {
+                      NotificationCenter::notifyOnMainThread(notification::routeSaved, Dict("route"_S, route.get()),
+                                                             route);
+                  },
+                  {isEdited ? nullptr : textBefore, [route = Retained(this)] {
+                       BaseEventLoop::sharedInstance()->runOnMainThread([route] { route->takeOverForeignText(); });
+                   }});
     return true;
 }

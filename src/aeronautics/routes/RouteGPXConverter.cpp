@@ -1,6 +1,7 @@
 #include "aeronautics/routes/RouteGPXConverter.h"
 
 #include "aeronautics/routes/Route.h"
+#include "aeronautics/wp/WaypointsDatabase.h"
 #include "core/logging/log.h"
 #include "core/values/Units.h"
 #include "geography/GPXDocument.h"
@@ -15,20 +16,59 @@ int32_t typeNamed(BaseString* name) {
     return static_cast<int32_t>(Waypoint_Type::Waypoint);
 }
 
-Route* routeFromGPX(BaseDictionary* content, BaseString* speed) {
-    logDebug("Found content (%s) %@", "BaseDictionary", content);
+/// Programs that lay out their files put blanks and line breaks around each text.
+BaseDictionary* withoutOuterBlanks(BaseDictionary* texts) {
+    auto* result = make<BaseDictionary>();
+    for (const auto& [key, value] : *texts) {
+        BaseString* text = castToBaseString(value);
+        BaseDictionary* inner = castToBaseDictionary(value);
+        BaseString* trimmed = text ? text->trim() : nullptr;
+        if (trimmed && trimmed->isEmpty()) continue;
+        result->setObjectForKey(trimmed ? trimmed : inner ? withoutOuterBlanks(inner) : value, key);
+    }
+    return result;
+}
+
+/// Other programs put an aerodrome at its official reference point, which may lie far from the place that is known
+/// here.
+void leadToKnownField(RouteWaypoint* waypoint) {
+    constexpr double longestWay = 3000;  // metres
+    if (waypoint->getType() != Waypoint_Type::Unknown) return;
+    for (BaseDictionary* field : *WaypointsDatabase::shared()->getWaypointsAround(
+             waypoint->getLocation(), longestWay, WaypointsDatabase::AllSources, WaypointsDatabase::LandingSites)) {
+        if (!waypoint->getIdentifier()->isEqual(field->stringForKey(waypointKey::identifier))) continue;
+        waypoint->setLocation(locationOfRecord(field), NAN);
+        return waypoint->updateFromDatabase();
+    }
+}
+
+/// Null, with a line in the log, for a position that can't be read.
+BaseArray* pointsOf(BaseDictionary* route) {
     auto* points = make<BaseArray>();
-    for (auto* item : content->itemsForKey<BaseDictionary>("waypoints"_S)) {
+    for (auto* item : route->itemsForKey<BaseDictionary>("waypoints"_S)) {
         BaseAutoreleaseInstance pool;
         BaseDictionary* point = RouteGPXConverter::pointFromGPX(item);
+        const bool hasPosition = item->containsKey("lat"_S) || item->containsKey("lon"_S);
+        if (hasPosition && !locationOfRecord(point).isValid()) {
+            logError("The position of %S can't be read: %@", point->stringForKey(waypointKey::identifier), item);
+            return nullptr;
+        }
         if (!point->containsKey(waypointKey::type)) point->setObjectForKey(typeNamed(nullptr), waypointKey::type);
         points->addObject(point);
     }
+    return points;
+}
+
+Route* routeFromGPX(BaseDictionary* content, BaseString* speed) {
+    logDebug("Found content (%s) %@", "BaseDictionary", content);
+    BaseArray* points = pointsOf(content);
+    if (!points) return nullptr;
     auto* route = make<Route>();
-    route->setName(content->stringForKey("name"_S));
+    route->setName(orEmpty(content->stringForKey("name"_S))->trim());
     route->addWaypointDictionaries(points);
     route->refreshFromDatabase();
-    if (speed) route->setGlobalIASFromText(speed, false);
+    for (int32_t i = 0; i < route->getWaypointCount(); ++i) leadToKnownField(route->getWaypointAtIndex(i));
+    if (speed) route->setGlobalIASFromText(speed->trim(), false);
     return route;
 }
 
@@ -47,7 +87,9 @@ BaseTypedArray<Route>* RouteGPXConverter::loadMultipleRoutesFromModel(BaseDictio
     auto* routes = make<BaseTypedArray<Route>>();
     for (auto* content : document->itemsForKey<BaseDictionary>("routes"_S)) {
         BaseAutoreleaseInstance pool;
-        routes->addObject(routeFromGPX(content, speed));
+        Route* route = routeFromGPX(content, speed);
+        if (!route && routes->count() == 0) return nullptr;  // the next must not pass for the first
+        routes->addObject(route);
     }
     return routes->count() > 0 ? routes : nullptr;
 }
@@ -64,6 +106,7 @@ bool RouteGPXConverter::loadIntoRoute(Route* route) {
 }
 
 BaseDictionary* RouteGPXConverter::pointFromGPX(BaseDictionary* point) {
+    point = withoutOuterBlanks(point);
     BaseDictionary* extensions = point->dictionaryForKey("extensions"_S);
     BaseObject* runway = extensions->objectForKey("main_runway_orientation"_S);
     BaseDictionary* result =

@@ -12,7 +12,7 @@ class RouteGPXConverter final : public Object<"RouteGPXConverter"> {
 public:
     explicit RouteGPXConverter(BaseString* path) : path_(path) {}
 
-    // Null where there is no route.
+    // Null where there is no route, or where the first has a position that can't be read.
     BaseTypedArray<Route>* loadRoutes();
     static BaseTypedArray<Route>* loadMultipleRoutesFromModel(BaseDictionary* document);
     /// Gives it the waypoints, the name and the speed of the file's first route. False where there is none.

@@ -7,25 +7,69 @@
 #include "aeronautics/routes/routeNotifications.h"
 #include "aeronautics/routes/userMessages.h"
 #include "core/io/dataFolders.h"
+#include "core/io/isMissing.h"
+#include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/BaseLocalizationManager.h"
+#include "core/threads/BaseEventLoop.h"
 #include "core/threads/BaseTimer.h"
+#include "core/values/BaseDate.h"
 #include "geography/elevation/ElevationSampler.h"
 
 namespace {
 
 constexpr BaseString* loadedRouteSetting = "RouteManager.loadedRoute"_S;
 constexpr BaseString* defaultName = "Route"_S;
-constexpr uint8_t areaTimer = 0, terrainTimer = 1;
+constexpr uint8_t areaTimer = 0, terrainTimer = 1, restoreTimer = 2;
 
 ConfigurationManager* settings() { return ConfigurationManager::sharedInstance(); }
 
-BaseString* nameOfFile(BaseString* path) { return orEmpty(path)->lastPathComponent(false); }
+BaseString* withSlashes(BaseString* path) { return orEmpty(path)->stringByReplacingByte('\\', '/'); }
+
+BaseString* nameOfFile(BaseString* path) { return withSlashes(path)->lastPathComponent(false); }
+
+bool isWholePath(BaseString* path) {
+    const std::string_view text = withSlashes(path)->view();
+    return text.starts_with('/') || text.substr(std::min<std::size_t>(text.size(), 1)).starts_with(":/");
+}
+
+/// What the setting says of a route: where its file lies in the folder of the routes, or else the whole path.
+BaseString* settingOfFile(BaseString* path) {
+    BaseString* folder = withSlashes(routesFolderPath()->stringByAppendingPathComponent(""_S));
+    return withSlashes(path)->hasPrefix(folder) ? withSlashes(path)->stringByRemovingPrefix(folder) : path;
+}
 
 /// Gives the route a free path, and the name of that file.
 void place(Route* route, BaseString* name) {
     route->setFilePath(Route::pathForName(name));
     route->setName(nameOfFile(route->filePath()));
+}
+
+/// The same route as an earlier import has saved it, or null.
+Route* earlierImport(Route* imported) {
+    BaseString* name = Route::fileNameFor(imported->getName());
+    for (uint32_t number = 0;; ++number) {
+        BaseAutoreleaseInstance pool;
+        BaseString* fileName = number > 0 ? formatted("%S %u.rte", name, number) : formatted("%S.rte", name);
+        auto* stored = make<Route>();
+        stored->setFilePath(formatted("%S%P", routesFolderPath(), fileName));
+        BaseBuffer* text = RouteFileWriter::shared()->contents(stored->filePath());
+        if (!text) return nullptr;
+        if (stored->loadFromBuffer(text) && imported->isContainedIn(stored)) return pool.keep(stored);
+    }
+}
+
+/// Gives an imported route a file of its own, once for all imports.
+void saveImport(Route* route) {
+    Route* earlier = route->isEmpty() ? nullptr : earlierImport(route);
+    route->setFilePath(earlier ? earlier->filePath() : Route::pathForName(route->getName()));
+    if (earlier) {
+        route->loadFromBuffer(earlier->serializedBuffer());
+        const bool isToCome = route->getFirstWaypoint()->getTime() > BaseDate::currentTime();
+        if (!isToCome) route->setDateOfFlight(BaseDate::dateWithTimeIntervalSinceNow(1800));
+        route->setSelectedLeg(-1, false);
+    }
+    route->saveSoon();
 }
 
 /// Sees to it that the route has a name, and that its edits have a file to go to.
@@ -34,8 +78,8 @@ void settle(Route* route) {
     const bool isNameless = route->getName()->isEmpty();
     const bool isImported = path && !route->hasOwnFile() && !route->isCloudRoute();
     if (isNameless) route->setName(path ? nameOfFile(path) : "Untitled"_S);
-    if (isImported) route->setFilePath(Route::pathForName(route->getName()));
-    if (isNameless || isImported) route->saveSoon();
+    if (isImported) return saveImport(route);
+    if (isNameless) route->saveSoon();
 }
 
 }  // namespace
@@ -45,8 +89,7 @@ RouteManager* RouteManager::shared() { return sharedInstance<RouteManager>(); }
 RouteManager::RouteManager() {
     BaseAutoreleaseInstance pool;
     selector_ = makeRetained<RouteAutoLegSelector>(this);
-    if (BaseString* loaded = settings()->getStringValue(loadedRouteSetting))
-        if (Route* route = Route::routeWithFile(pathForLoadedRoute(loaded))) setCurrentRoute(route, true);
+    restoreRoute();
     NotificationCenter::subscribeLambdaToNames(this,
                                                {notification::mapModeChanged, notification::directRouteExtended,
                                                 notification::routeRequested, notification::routeSaved},
@@ -93,10 +136,38 @@ void RouteManager::terrainDidChange() {
 
 Route* RouteManager::getCurrentRoute() { return route_.get(); }
 
-void RouteManager::replaceRoute(Route* route, bool saveOld) {
+void RouteManager::restoreRoute() {
+    constexpr double pause = 2;  // seconds
+    BaseString* loaded = settings()->getStringValue(loadedRouteSetting);
+    if (loaded && tryToRestoreRoute()) return;
+    const auto tryAgain = [this] {
+        if (isRestored_) BaseTimer::cancelTimer(this, restoreTimer);
+        // This reads what settings it couldn't read before.
+        if (isRestored_ || !settings()->saveChanges()) return;
+        BaseEventLoop::sharedInstance()->runOnMainThread([manager = Weak(this)] {
+            const BaseAutoreleaseInstance pool;
+            RouteManager* self = manager.get();
+            if (self && !self->isRestored_) self->tryToRestoreRoute();
+        });
+    };
+    BaseTimer::startTimer(pause, this, tryAgain, restoreTimer);
+}
+
+bool RouteManager::tryToRestoreRoute() {
+    BaseAutoreleaseInstance pool;
+    BaseString* loaded = settings()->getStringValue(loadedRouteSetting);
+    BaseString* path = loaded ? pathForLoadedRoute(loaded) : nullptr;
+    if (Route* route = path ? Route::routeWithFile(path) : nullptr)
+        setCurrentRoute(route, true);
+    else
+        isRestored_ = !path || isMissing(path) || RouteFileWriter::shared()->contents(path);
+    return isRestored_;
+}
+
+void RouteManager::replaceRoute(Route* route) {
+    isRestored_ = true;  // or is no longer wanted
     Route* old = getCurrentRoute();
     if (!old && !route) return;
-    if (old && saveOld && !old->isEmpty()) old->saveSoon();
     if (old) old->disableNotifications();
     if (route) route->enableNotifications();
     route_.set(route);
@@ -115,9 +186,11 @@ void RouteManager::saveForTheNextStart() {
 
 void RouteManager::setCurrentRoute(Route* route, bool saveOld) {
     BaseAutoreleaseInstance pool;
-    replaceRoute(route, saveOld);
+    Route* old = getCurrentRoute();
+    if (old && saveOld && !old->isEmpty()) old->saveSoon();  // the new one may have the same file
+    if (route) settle(route);
+    replaceRoute(route);
     if (route) {
-        settle(route);
         announceCurrentRoute();
         terrainDidChange();  // since the route was last planned
     }
@@ -136,7 +209,9 @@ void RouteManager::announceCurrentRoute() {
 }
 
 void RouteManager::dropRoute(int32_t reason) {
-    replaceRoute(nullptr, true);
+    Route* old = getCurrentRoute();
+    if (old && !old->isEmpty()) old->saveSoon();
+    replaceRoute(nullptr);
     NotificationCenter::notify(notification::routeCleared, Dict("clear_route_reason"_S, reason));
 }
 
@@ -156,10 +231,13 @@ void RouteManager::newRoute(bool save) {
 
 void RouteManager::createRoute(BaseString* name, BaseArray* points) {
     auto* route = make<Route>();
+    route->addWaypointDictionaries(points);
+    if (route->isEmpty()) return logWarning("The route \"%S\" is refused: it has no place that can be read", name);
+    route->refreshFromDatabase();
+    route->recomputeGraph();
+    if (route->isTooLong()) return postOverlongRouteDeleted();
     route->setFilePath(Route::pathForName(name));
     route->setName(name);
-    route->addWaypointDictionaries(points);
-    if (route->isTooLong()) return postOverlongRouteDeleted();
     route->saveSoon();
     setCurrentRoute(route, true);
     presentAlert(localizedText("kNewRoute"_S), localizedText("kNewRouteText"_S), nullptr);
@@ -169,11 +247,18 @@ void RouteManager::createRoute(BaseString* name, BaseArray* points) {
 
 void RouteManager::renameCurrentRoute(BaseString* name) {
     Route* route = getCurrentRoute();
-    if (!route || route->isTooLong() || Route::fileNameFor(name)->isEqual(nameOfFile(route->filePath()))) return;
+    if (!route || route->isTooLong()) return;
+    // Of several routes of one name, all files but the first have a number.
+    if (Route::fileNameFor(name)->isEqual(nameOfFile(route->filePath())))
+        return route->setName(nameOfFile(route->filePath()));
     const Retained<BaseString> oldPath = route->hasOwnFile() ? route->filePath() : nullptr;
     place(route, name);
     route->saveSoon();
-    if (oldPath) RouteFileWriter::shared()->removeAfter(oldPath, route->filePath());
+    const auto nameIt = [manager = Weak(this)] {  // the program may be killed once the old file has gone
+        if (RouteManager* self = manager.get()) self->storeLoadedRouteSetting();
+        settings()->saveChanges();
+    };
+    if (oldPath) RouteFileWriter::shared()->removeAfter(oldPath, route->filePath(), nameIt);
     storeLoadedRouteSetting();
     route->markChanged(false);
 }
@@ -193,14 +278,19 @@ BaseString* RouteManager::directToPath() {
 
 BaseString* RouteManager::pathForLoadedRoute(BaseString* value) {
     if (value->hasSuffix(".dct"_S)) return directToPath();
-    return formatted("%S%P.rte", routesFolderPath(), nameOfFile(value->stringByReplacingByte('\\', '/')));
+    if (isWholePath(value)) return value->stringByReplacingPathExtension("rte"_S);
+    BaseString* path = withSlashes(value)->stringByDeletingPathExtension();
+    return formatted("%S%P.rte", routesFolderPath(),
+                     fileNames::leavesItsFolder(path->view()) ? path->lastPathComponent() : path);
 }
 
 void RouteManager::storeLoadedRouteSetting() {
+    BaseAutoreleaseInstance pool;
+    const std::lock_guard onlyOne(storing_);  // the disk writer calls too
     Route* route = getCurrentRoute();
-    if (!route) return settings()->removeValue(loadedRouteSetting);
-    if (BaseString* path = route->filePath())
-        settings()->setValue(loadedRouteSetting, RouteFileWriter::shared()->presentPath(path)->lastPathComponent());
+    if (!route && isRestored_) return settings()->removeValue(loadedRouteSetting);
+    if (BaseString* path = route ? route->filePath() : nullptr)
+        settings()->setValue(loadedRouteSetting, settingOfFile(RouteFileWriter::shared()->presentPath(path)));
 }
 
 // Editing

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <mutex>
+
 #include "core/containers/BaseDictionary.h"
 #include "core/values/LockedObjectSlot.h"
 
@@ -15,7 +18,8 @@ class RouteManager final : public Object<"RouteManager"> {
 public:
     static RouteManager* shared();
     static Route* sharedCurrentRoute() { return shared()->getCurrentRoute(); }
-    /// Restores the route that was last in use.
+    /// Restores the route that was last in use: later, if its files are out of reach, and nobody has taken, made or
+    /// cleared one by then.
     RouteManager();
     ~RouteManager() override;
 
@@ -49,7 +53,10 @@ public:
 private:
     /// The route in use follows it a moment later, once for many changes.
     void terrainDidChange();
-    void replaceRoute(Route* route, bool saveOld);
+    void restoreRoute();
+    /// False while the route's file can't be read.
+    bool tryToRestoreRoute();
+    void replaceRoute(Route* route);
     void dropRoute(int32_t reason);
     void announceCurrentRoute();
     void beginEditing(bool saveNew);
@@ -60,4 +67,6 @@ private:
     Retained<RouteAutoLegSelector> selector_;
     bool isEditMode_ = false;
     bool willFollowTerrain_ = false;
+    std::atomic<bool> isRestored_ = false;  ///< the route of the last run, or nobody wants it any more
+    std::mutex storing_;                    ///< so that the setting names the present route
 };

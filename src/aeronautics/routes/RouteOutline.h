@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/containers/BaseArray.h"
 #include "core/geometry/BasePolygonT.h"
 
 /// The part of a route that code which keeps map data along it needs. Second base, after `BaseObject`, of a route.
@@ -19,6 +20,8 @@ public:
     /// change it.
     virtual BaseString* getOriginalTimestamp() = 0;
     virtual BasePolygonT<BaseGeoPoint>* getWaypointsPolygon() = 0;
+    /// Of the user's other routes with the same timestamp: copies keep it. Reads the disk.
+    virtual BaseTypedArray<BaseString>* namesOfCopies() = 0;
 
 protected:
     virtual ~RouteOutline() = default;

@@ -41,11 +41,28 @@ std::vector<Retained<RouteLeg>> incomingLegsOf(const Waypoints& waypoints) {
 // The graph
 
 void Route::recomputeGraph(bool lightly) {
+    const auto locked = lock();
+    removeRepetitions();
+    updateGraph(lightly);
+}
+
+void Route::adapt(const std::function<void()>& change) {
     BaseAutoreleaseInstance pool;
     const auto locked = lock();
+    const bool isEdited = !objectsAreEqual(savedPlan_, plannedText());
     {
         const Silence silence(this);
-        removeRepetitions();
+        change();
+        updateGraph(false);
+    }
+    if (!isEdited) savedPlan_ = plannedText();
+    commitGraph();
+}
+
+void Route::updateGraph(bool lightly) {
+    BaseAutoreleaseInstance pool;
+    {
+        const Silence silence(this);
         linkWaypoints();
         if (!waypoints_.empty()) waypoints_.front()->updateDepartureAltitude();
         recomputeLegs(lightly);
@@ -55,6 +72,7 @@ void Route::recomputeGraph(bool lightly) {
 }
 
 void Route::removeRepetitions() {
+    BaseAutoreleaseInstance pool;
     int32_t place = 0, removedUpToActive = 0;
     removeWhere(waypoints_, [&](RouteWaypoint* waypoint, RouteWaypoint* previous) {
         const bool isRepeated =
@@ -82,7 +100,6 @@ void Route::commitGraph() {
     if (!posts_) return;
     if (isTooLong()) return takeEditBack();
     markChanged(false);
-    saveSoon();
     if (isModified()) lastGoodText_ = serializedBuffer();
     post(notification::routeRecomputed);
 }

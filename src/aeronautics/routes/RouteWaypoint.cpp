@@ -82,11 +82,17 @@ BaseDictionary* RouteWaypoint::findRecord() const {
     return identifier_ ? WaypointsDatabase::shared()->findWaypointNear(identifier_, location_, searchRadius) : nullptr;
 }
 
-void RouteWaypoint::updateFromDatabase() {
+bool RouteWaypoint::followUserWaypoint() {
     BaseAutoreleaseInstance pool;
     BaseDictionary* record = userIdentity_ ? WaypointsDatabase::shared()->findUserWaypoint(userIdentity_) : nullptr;
-    if (!record) record = findRecord();
-    if (record) return takeRecord(record);
+    if (record) takeRecord(record);
+    return record != nullptr;
+}
+
+void RouteWaypoint::updateFromDatabase() {
+    BaseAutoreleaseInstance pool;
+    if (followUserWaypoint()) return;
+    if (BaseDictionary* record = findRecord()) return takeRecord(record);
     if (isCustom_ && databaseId_) return;  // deleted: from now on the point is the route's alone
     databaseId_ = nullptr;
     type_ = Waypoint_Type::Unknown;

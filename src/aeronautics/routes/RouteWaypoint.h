@@ -39,6 +39,8 @@ public:
     /// Follows a waypoint of the user's own that was renamed or moved, and stays as it is when that was deleted. Any
     /// other that is unknown there becomes a point without a type.
     void updateFromDatabase();
+    /// Takes the record of the user's own waypoint that this one stands for. False where there is none.
+    bool followUserWaypoint();
     /// Looks the main runway up, unless the orientation is known.
     void computeOrientation();
 

@@ -14,6 +14,7 @@
 #include "core/sql/SQLCursor.h"
 #include "core/sql/inTransaction.h"
 #include "core/text/numberText.h"
+#include "core/threads/BaseEventLoop.h"
 #include "core/threads/BaseTimer.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseBuffer.h"
@@ -69,6 +70,17 @@ BaseObject* timestampOfWaypoint(BaseString* name) {
     const auto number = numberText::scanDouble(text);
     if (number && number->length == text.size()) return BaseBuffer::bufferWithBytes(name->utf8(), name->length());
     return name;
+}
+
+bool isOfRoute(BaseDictionary* area, double timestamp) {
+    auto* known = area->objectForKey<BaseNumber>("timestamp"_S);
+    return known && known->doubleValue() == timestamp;
+}
+
+/// The name may go on with the ends of the route, in parentheses.
+bool isCalledAfter(BaseDictionary* area, BaseString* route) {
+    const std::string_view name = area->stringForKey("name"_S, ""_S)->view(), routeName = orEmpty(route)->view();
+    return name == routeName || name.substr(0, name.rfind(" (")) == routeName;
 }
 
 const RemoteClass<VDCacheAreasSettings> remote{
@@ -215,12 +227,32 @@ void VDCacheAreasSettings::followRoute(NotificationMessage& message) {
     if (!route) return;
     const double timestamp = BaseString::doubleValue(route->getOriginalTimestamp(), std::nan(""));
     for (auto* area : ItemsOf<BaseDictionary>(getAllAreas()->allValues())) {
-        auto* known = area->objectForKey<BaseNumber>("timestamp"_S);
-        if (!known || known->doubleValue() != timestamp) continue;
-        BaseString* name = formatted("%s (%s)", orEmpty(route->getName()), orEmpty(route->getDescription(true)));
-        return addOrUpdateRouteNeighborhood(timestamp, name, unitVectorsOf(route->getWaypointsPolygon()),
-                                            routeHalfWidth);
+        if (!isOfRoute(area, timestamp)) continue;
+        if (isCalledAfter(area, route->getName())) return coverRoute(route, timestamp);
+        // The route has a new name, or is a copy of the one that the area is for.
+        const Retained owner(message.data.get());  // of the route
+        const auto cover = [=, self = Retained(this), area = Retained(area)] {
+            const bool isStillThere = owner && self->getAllAreas()->containsKey(area->stringForKey("name"_S));
+            if (isStillThere) self->coverRoute(route, timestamp);
+        };
+        return DiskWriter::write([=, area = Retained(area)] {
+            BaseAutoreleaseInstance pool;
+            for (BaseString* copy : *route->namesOfCopies())
+                if (isCalledAfter(area, copy)) return;
+            BaseEventLoop::sharedInstance()->runOnMainThread(cover);
+        });
     }
+}
+
+void VDCacheAreasSettings::coverRoute(RouteOutline* route, double timestamp) {
+    BaseString* base = formatted("%s (%s)", orEmpty(route->getName()), orEmpty(route->getDescription(true)));
+    BaseString* name = base;
+    const auto isTaken = [&] {
+        auto* area = getAllAreas()->objectForKey<BaseDictionary>(name);
+        return area && !isOfRoute(area, timestamp);
+    };
+    for (int number = 2; isTaken(); ++number) name = formatted("%S %d", base, number);
+    addOrUpdateRouteNeighborhood(timestamp, name, unitVectorsOf(route->getWaypointsPolygon()), routeHalfWidth);
 }
 
 AreaShape* VDCacheAreasSettings::polygonsOfArea(BaseDictionary* area) {

@@ -11,10 +11,11 @@ inline constexpr BaseString* userAreasChanged = "kVDUserCachedAreaListChanged"_S
 }  // namespace notification
 
 class NotificationMessage;
+class RouteOutline;
 class SQLWrapper;
 
 /// The areas whose map the user wants to have without a network: circles around waypoints and corridors along routes.
-/// A corridor follows its route when that is saved or renamed.
+/// A corridor follows its route when that is saved or renamed, and leaves copies of it alone.
 ///
 /// One shared instance, for any thread. Each change is announced with `notification::userAreasChanged`, and is on the
 /// disk a moment later: nobody waits for that. What the disk refuses is taken back, and that is announced as well.
@@ -56,6 +57,8 @@ private:
     bool readFile();
     void load();
     void followRoute(NotificationMessage& message);
+    /// Under the route's name, with a number if another area is called so.
+    void coverRoute(RouteOutline* route, double timestamp);
 
     LockedObjectSlot<SQLWrapper> file_;  ///< null until it could be opened
     const Retained<SQLWrapper> table_;   ///< the same in memory; its lock is also for the next two

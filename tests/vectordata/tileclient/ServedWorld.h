@@ -28,6 +28,7 @@ public:
     BaseString* getName() override { return name; }
     BaseString* getDescription(bool) override { return "A-B"_S; }
     BaseString* getOriginalTimestamp() override { return "1700000000.25"_S; }
+    BaseTypedArray<BaseString>* namesOfCopies() override { return make<BaseTypedArray<BaseString>>(); }
     BasePolygonT<BaseGeoPoint>* getWaypointsPolygon() override {
         return make<BasePolygonT<BaseGeoPoint>>(std::initializer_list<BaseGeoPoint>{from, to});
     }

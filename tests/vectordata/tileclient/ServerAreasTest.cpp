@@ -13,6 +13,7 @@
 #include "core/threads/BaseAsyncLambda.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/damageFile.h"
+#include "fixtures/eventually.h"
 #include "fixtures/killWhileWriting.h"
 #include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
@@ -153,8 +154,10 @@ TEST_F(ServerAreas, FollowTheManagersRouteThroughItsEditsAndNames) {
     auto* areas = VDCacheAreasSettings::shared();
     areas->addOrUpdateRouteNeighborhood(BaseString::doubleValue(route->getOriginalTimestamp()), "Kept"_S, nullptr, 1);
     manager->renameCurrentRoute("South"_S);
-    EXPECT_EQ(BaseString::componentsJoinedByString(Source::getCacheAreas(), " | "_S)->view(),
-              "#CurrentRoute | South (A-C)");
+    EXPECT_TRUE(runsUntil([] {
+        return BaseString::componentsJoinedByString(Source::getCacheAreas(), " | "_S)->view() ==
+               "#CurrentRoute | South (A-C)";
+    }));
     manager->clearRoute(true, 0);
     EXPECT_TRUE(reaches("#CurrentRoute"_S, kVDDownloadUnknown));
     EXPECT_TRUE(reaches("South (A-C)"_S, kVDDownloaded));
@@ -629,6 +632,7 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
     settings->addOrUpdateRouteNeighborhood(1700000000.25, "Old"_S, line, 20);
     EXPECT_EQ(settings->getAllAreas()->dictionaryForKey("Old"_S)->doubleForKey("radius"_S), 20);
     NotificationCenter::notify(notification::routeRenamed, Dict("route"_S, route));
+    EXPECT_TRUE(runsUntil([&] { return changes->all->count() == 7u; }));
     settings->removeNeighborhood("unknown"_S);
     EXPECT_EQ(changes->all->count(), 8u);
 
@@ -646,6 +650,49 @@ TEST_F(UserAreas, AreKnownByNameAndThoseOfRoutesAlsoByTheirRoute) {
             EXPECT_NEAR(distance, 5000, 0.1);
         }
     }
+}
+
+TEST_F(UserAreas, OfARouteFollowItsNewNameButNeitherACopyNorANamesake) {
+    constexpr BaseGeoPoint bern{7.5, 46.9};
+    const RoutesFolder folder;
+    RouteManager* manager = RouteManager::shared();
+    auto* settings = VDCacheAreasSettings::shared();
+    const auto areas = [&] {
+        for (int step = 0; step < 3; ++step) {  // the route is saved, its copies are looked for, the area changes
+            DiskWriter::finish();
+            BaseEventLoop::sharedInstance()->drain();
+        }
+        auto* names = settings->getNeighborhoodNameList();
+        names->sortAscending();
+        return std::string(BaseString::componentsJoinedByString(names, " | "_S)->view());
+    };
+    const auto plan = [&](BaseString* name, BaseString* file) {
+        Route* route = routeThrough({{zurich, NAN, "A"_S}, {bern, NAN, "B"_S}}, name);
+        route->setFilePath(folder.file(file->view()));
+        BaseFile::createDirectoryAtPath(route->filePath()->stringByDeletingLastPathComponent(), true);
+        EXPECT_TRUE(route->save());
+        return route;
+    };
+    const auto stampOf = [](Route* route) { return BaseString::doubleValue(route->getOriginalTimestamp()); };
+    Route* trip = plan("Trip (old)"_S, "Alps/Trip.rte"_S);
+    settings->addOrUpdateRouteNeighborhood(stampOf(trip), "Trip (old) (A-B)"_S, nullptr, 1);
+
+    Route* copy = trip->copy();
+    copy->setName("Trip"_S);
+    copy->setFilePath(folder.file("Trip.rte"));
+    manager->setCurrentRoute(copy, true);
+    copy->addWaypointDictionary(PlannedPoint{{7, 46}, NAN, "C"_S}.dictionary());
+    EXPECT_EQ(areas(), "Trip (old) (A-B)");
+
+    manager->setCurrentRoute(trip, true);
+    manager->renameCurrentRoute("Tour"_S);
+    EXPECT_EQ(areas(), "Tour (A-B)");
+
+    Route* namesake = plan("Other"_S, "Other.rte"_S);
+    settings->addOrUpdateRouteNeighborhood(stampOf(namesake), "Other (A-B)"_S, nullptr, 1);
+    manager->setCurrentRoute(namesake, true);
+    namesake->setName("Tour"_S);
+    EXPECT_EQ(areas(), "Tour (A-B) | Tour (A-B) 2");
 }
 
 TEST_F(UserAreas, AreTakenBackWhenTheDiskRefusesThem) {
