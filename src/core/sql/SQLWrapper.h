@@ -75,10 +75,16 @@ public:
     void close();
     sqlite3* connection() const { return connection_; }  ///< null when closed
 
+    /// A file that could only be read when it was opened is opened anew, once for each call. Not within a transaction.
+    bool canBeWritten();
+
     /// How often a query has failed because the file is damaged; not because it is locked, or its disk is full or gone.
     uint32_t damageCount() const { return damageCount_; }
     /// Reads all of the file. What it finds is counted as well.
     void searchForDamage();
+    /// After a query was refused for lack of room though the disk has some, as damaged links between pages are told
+    /// too: searches once for damage, while others read on.
+    void searchForDamageIfDoubtful();
     /// Takes over all tables of another database in place of its own, at once for all who have the file open, also in
     /// other programs; an open transaction is lost. After a failure nothing has changed.
     bool replaceContent(SQLWrapper* source);
@@ -136,6 +142,7 @@ private:
     ColumnUnitKinds readUnitKinds(const char* table);
     void noteErrorCode(int code);
     void noteDamage();
+    void noteLackOfRoom();
 
     const Retained<BaseString> path_;
     const uint8_t mode_;
@@ -145,5 +152,7 @@ private:
     const Retained<BaseDictionary> functionOwners_ = makeRetained<BaseDictionary>();
     Retained<BaseString> lastQuery_, lastError_;
     std::atomic<uint32_t> damageCount_ = 0;
+    enum class Doubt : uint8_t { None, Open, Cleared };
+    std::atomic<Doubt> doubt_ = Doubt::None;
     bool couldNotRead_ = false;  ///< for a reason that says nothing about the content, such as a lock
 };

@@ -246,6 +246,28 @@ TEST_F(ServerAreas, TheLastRoomOnADiskIsForWhatTheUserLooksAtAndFliesWith) {
     EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
 }
 
+TEST_F(ServerAreas, AnAreaThatWaitsForRoomGetsThatOfOutdatedTilesIfItIsEnough) {
+    constexpr uint64_t plenty = LowDiskSpaceMonitor::plenty;
+    auto* disk = LowDiskSpaceMonitor::instance();
+    for (const bool isPair : {false, true}) {
+        keep("gone"_S, sydney);
+        ASSERT_TRUE(isPair ? startPair() : start());
+        ASSERT_TRUE(reaches("gone"_S, kVDDownloaded) && has(sydney));
+        VDCacheAreasSettings::shared()->removeNeighborhood("gone"_S);
+        disk->simulateLowDiskSpace(plenty - 10'000'000, plenty);
+        keep("home"_S, zurich);
+        ASSERT_TRUE(reaches("home"_S, kVDDownloadNoSpace));
+        std::this_thread::sleep_for(std::chrono::duration<double>(5 * pace.maintenanceInterval));
+        EXPECT_TRUE(has(sydney)) << "it would not be enough";
+        disk->simulateLowDiskSpace(plenty - 2000, plenty);
+        EXPECT_TRUE(soon([&] { return !has(sydney); }));
+        disk->simulateLowDiskSpace(plenty + 1, plenty + 1);
+        EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+        VDCacheAreasSettings::shared()->removeNeighborhood("home"_S);
+        stop();
+    }
+}
+
 TEST_F(ServerAreas, PeersKeepAnAreaAskAboutItAndClearItAway) {
     const auto ask = [](const char* method, const std::string& arguments = "") {
         return remoteCall(nullptr, (std::string("VDDatabaseServerSource::") + method).c_str(), arguments.c_str());
@@ -423,6 +445,25 @@ TEST_F(MacroTiles, FollowThePartnerWhateverTheServerCallsTheirEditions) {
     settings.set("VoskelTileLayerTag.0"_S, "map third"_S);  // so that only the partner looks for new metadata
     EXPECT_TRUE(soon([&] { return has(zurich, "third"); }));
     EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+}
+
+TEST_F(MacroTiles, OfTheLastEditionDoNotCountAsNewOnceTheirSuccessorsAreThere) {
+    const auto second = TileLayer::fromTiles("second", {{"max_lod", "3"}}, allTiles("second"));
+    service.publish(0, second);
+    lookAt(zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(soon([&] { return has(zurich, "second"); }));
+    flyTo(zurich);
+    ASSERT_TRUE(soon([&] { return has(zurich, "first"); })) << "the server's macro tiles are still those";
+    lookAt(lima);
+    flyTo(lima);
+    settle(macro);
+
+    service.publish(8, second.macroLayer(2));
+    settings.set("VoskelTileLayerTag.8"_S, "second"_S);  // so that the source looks for new metadata
+    ASSERT_TRUE(soon([&] { return has(lima, "second"); }));
+    lookAt(zurich);
+    EXPECT_TRUE(soon([&] { return has(zurich, "second"); }));
 }
 
 TEST_F(MacroTiles, OfAnyTagAreFetchedAgainWhenThePartnersFileWasLost) {
