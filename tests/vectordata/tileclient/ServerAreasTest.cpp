@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <random>
 
@@ -704,6 +705,25 @@ TEST_F(UserAreas, AreTakenBackWhenTheDiskRefusesThem) {
     EXPECT_EQ(areas->count(), 1u);
     EXPECT_EQ(areas->dictionaryForKey("home"_S)->doubleForKey("radius"_S), 1000);
     EXPECT_GT(changes->all->count(), 2u);
+}
+
+TEST_F(UserAreas, WaitForAFileThatAnotherProgramHolds) {
+    keep("old"_S, zurich, 1000);
+    DiskWriter::finish();
+    BaseString* path = StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S);
+    sqlite3_busy_timeout(SQLWrapper::open(path, SQLMode::ReadWrite)->connection(), 0);
+    const Retained other = SQLWrapper::open(path, SQLMode::ReadWrite | SQLMode::Unshared);
+    ASSERT_TRUE(other->executeQuery("BEGIN EXCLUSIVE"_S));
+    keep("new"_S, lima, 1000);
+    VDCacheAreasSettings::shared()->removeNeighborhood("old"_S);
+    DiskWriter::finish();
+    ASSERT_TRUE(other->executeQuery("COMMIT"_S));
+    VDCacheAreasSettings::saveForTheNextStart();
+    DiskWriter::finish();
+    for (VDCacheAreasSettings* areas : {VDCacheAreasSettings::shared(), make<VDCacheAreasSettings>()}) {
+        EXPECT_TRUE(areas->getAllAreas()->containsKey("new"_S));
+        EXPECT_FALSE(areas->getAllAreas()->containsKey("old"_S));
+    }
 }
 
 TEST_F(UserAreas, AreKeptAsideWhenTheirFileIsDamaged) {
