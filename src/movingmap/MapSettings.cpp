@@ -56,7 +56,7 @@ MapList* MapSettings::sourcesInMapsFolder() {
     hasUnreadMap_ = false;
     for (BaseString* path : mapPackages::filesByAge()) {
         MapSourceAbstract* source = MapSourceAbstract::sourceFromPath(path);
-        hasUnreadMap_ |= !source && path->pathExtension()->isEqual("hpk"_S);
+        hasUnreadMap_ |= !source && mapPackages::isPackage(path);
         if (!source) continue;
         if (!source->name()->isEmpty()) sources->removeObject(source);  // an older edition of that name
         sources->insertObjectAtIndex(source, 0);
@@ -108,6 +108,7 @@ bool MapSettings::removeMapAtIndex(uint32_t index) {
     if (!map) return false;
     {
         const auto lock = MapChoices::lock();
+        MapChoices::filesTakenOff().emplace(map->path()->view());
         followOthersChoices();
         maps_->removeObjectsPassingTest([=](BaseObject* listed) { return listed == map; });
         for (auto* entries : {&choices_.order, &choices_.enabled})
@@ -138,6 +139,7 @@ void MapSettings::reload(bool notifies) {
     MapList* sources = sourcesInMapsFolder();
     {
         const auto lock = MapChoices::lock();
+        MapChoices::filesTakenOff().clear();
         maps_ = sources;
         arrangeAsStored();
         save();
@@ -148,6 +150,10 @@ void MapSettings::reload(bool notifies) {
 void MapSettings::newMapAvailable(NotificationMessage& message) {
     MapSourceAbstract* map = MapSourceAbstract::sourceFromPath(message.data->stringForKey("path"_S));
     if (!map) return;
+    {
+        const auto lock = MapChoices::lock();
+        MapChoices::filesTakenOff().erase(std::string(map->path()->view()));
+    }
     // An earlier edition, in the same file or beside it, gives its place to the new one.
     uint32_t place = std::min(maps()->indexOfObject(map), static_cast<uint32_t>(indexOfMap(map->path())));
     if (place == BaseArray::notFound) place = 0;

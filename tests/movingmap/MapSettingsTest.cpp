@@ -155,6 +155,18 @@ TEST_F(InstalledMaps, PeersFindSwitchAndUnloadMaps) {
     EXPECT_EQ(changes->all->count(), 3u);
 }
 
+TEST_F(InstalledMaps, AMapThatIsTakenOffTheListIsNotDrawnUntilItIsBackThere) {
+    auto* loader = make<AllHPKFilesLoader>();
+    loader->refresh();
+    EXPECT_TRUE(settings->removeMapAtIndex(0));
+    for (int time = 0; time < 2; ++time) loader->refresh();
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("B", "A"));
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("B", "A"));
+    settings->reload(false);
+    loader->refresh();
+    EXPECT_THAT(MapsFolder::enabled(), ElementsAre("C", "B", "A"));
+}
+
 TEST_F(InstalledMaps, TheLoaderAndTheSettingsLeaveEachOthersChoicesAlone) {
     maps.install({.name = "Capitals"}, "MAP.HPK");
     MapsFolder::choose({"B", "Capitals", "C", "A"}, {"Capitals", "C"});

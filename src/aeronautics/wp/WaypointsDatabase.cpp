@@ -53,13 +53,11 @@ WaypointsDatabase* WaypointsDatabase::shared() { return sharedInstance<Waypoints
 WaypointsDatabase::WaypointsDatabase() : WaypointsDatabase(CloudFoldersManager::sharedManager()) {}
 
 WaypointsDatabase::WaypointsDatabase(CloudFoldersManager* folders) : folders_(folders) {
-    setFilteredMask(static_cast<uint32_t>(settings()->getIntegerValue(setting::shownWaypointTypes)), false);
-    setRunwaysFilter(settings()->getIntValue(setting::shortestRunway),
-                     settings()->getBoolValue(setting::onlyPavedRunways), false);
     openSources();
     userLoader();  // makes the user's file, which the map's loaders look for
     NotificationCenter::subscribe(this, notification::cloudFoldersChanged,
                                   [this](NotificationMessage&) { reloadSources(); });
+    followFilterSettings();
     registerPayloadGetter(this);
 }
 
@@ -194,26 +192,48 @@ BaseDictionary* WaypointsDatabase::payloadForFeature(uint8_t loaderType, uint64_
 
 // Filters
 
+void WaypointsDatabase::followFilterSettings() {
+    const auto follow = [this](BaseString* key, auto read) {
+        changeFilters(read);
+        settings()->addObserver(this, key, [this, read](ConfigurationMessage&) {
+            if (changeFilters(read)) announceChange();
+        });
+    };
+    follow(setting::shownWaypointTypes, [](Filters& filters) {
+        filters.mask = static_cast<uint32_t>(settings()->getIntegerValue(setting::shownWaypointTypes));
+    });
+    follow(setting::shortestRunway,
+           [](Filters& filters) { filters.runways = settings()->getIntValue(setting::shortestRunway); });
+    follow(setting::onlyPavedRunways,
+           [](Filters& filters) { filters.pavedOnly = settings()->getBoolValue(setting::onlyPavedRunways); });
+}
+
+template <class Change>
+bool WaypointsDatabase::changeFilters(Change change) {
+    const std::lock_guard lock(mutex_);
+    const Filters before = filters_;
+    change(filters_);
+    return filters_ != before;
+}
+
 WaypointsDatabase::Filters WaypointsDatabase::filters() {
     const std::lock_guard lock(mutex_);
     return filters_;
 }
 
 void WaypointsDatabase::setFilteredMask(uint32_t mask, bool store) {
-    {
-        const std::lock_guard lock(mutex_);
-        if (std::exchange(filters_.mask, mask) == mask || !store) return;
-    }
+    const bool isChanged = changeFilters([=](Filters& filters) { filters.mask = mask; });
+    if (!isChanged || !store) return;
     settings()->setValue(setting::shownWaypointTypes, mask);
     announceChange();
 }
 
 void WaypointsDatabase::setRunwaysFilter(int32_t filter, bool pavedOnly, bool store) {
-    {
-        const std::lock_guard lock(mutex_);
-        const Filters before = std::exchange(filters_, {filters_.mask, filter, pavedOnly});
-        if ((before.runways == filter && before.pavedOnly == pavedOnly) || !store) return;
-    }
+    const bool isChanged = changeFilters([=](Filters& filters) {
+        filters.runways = filter;
+        filters.pavedOnly = pavedOnly;
+    });
+    if (!isChanged || !store) return;
     settings()->setValue(setting::shortestRunway, filter);
     settings()->setValue(setting::onlyPavedRunways, pavedOnly);
     announceChange();

@@ -59,12 +59,18 @@ private:
         uint32_t mask = 0;
         int32_t runways = 0;
         bool pavedOnly = false;
+
+        friend bool operator==(const Filters&, const Filters&) = default;
     };
 
     void openSources();
     Loaders loadersOf(uint32_t sources);
     /// The user's file. Each call tries to open it until that has succeeded; null before that.
     Retained<WaypointsLoaderUserDatabase> userLoader();
+    void followFilterSettings();
+    /// True when they are others afterwards.
+    template <class Change>
+    bool changeFilters(Change change);
     Filters filters();
     WaypointTypes wantedTypes(uint32_t typeFilter, BaseArray* typeList);
     void applyRunwayFilter(WaypointRecords* records);

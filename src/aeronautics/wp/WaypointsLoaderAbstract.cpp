@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/text/characters.h"
+#include "core/text/unicode.h"
 #include "core/values/unitKind.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/waypointKeys.h"
@@ -29,19 +30,20 @@ void Loader::useDatabase(SQLWrapper* database) {
 
 WaypointRecords* Loader::waypointsAround(const BaseGeoPoint& location, double radius, const WaypointTypes& types) {
     auto* records = make<WaypointRecords>();
-    for (const SearchBox& box : SearchBox::around(location, radius)) {
-        for (const int64_t row : rowsIn(box)) {
-            BaseAutoreleaseInstance pool;
-            for (BaseDictionary* record : *recordsInRow(row)) {
-                const BaseGeoPoint position = locationOfRecord(record);
-                const double distance = GeoCalculus::distanceBetween(location, position);
-                if (!isWanted(record, types) || !(distance < radius)) continue;
-                record->setPointForKeys(position, waypointKey::longitude, waypointKey::latitude);
-                record->setDoubleForKey(distance, "current_distance"_S, unitKind::Distance);
-                if (typeOfRecord(record) == Waypoint_Type::Airport)
-                    record->setObjectForKey(record->intForKey("main_runway_orientation"_S), "runwayAngle"_S);
-                records->addObject(record);
-            }
+    std::set<int64_t> rows;  // one may be a candidate for two boxes
+    for (const SearchBox& box : SearchBox::around(location, radius))
+        for (const int64_t row : rowsIn(box)) rows.insert(row);
+    for (const int64_t row : rows) {
+        BaseAutoreleaseInstance pool;
+        for (BaseDictionary* record : *recordsInRow(row)) {
+            const BaseGeoPoint position = locationOfRecord(record);
+            const double distance = GeoCalculus::distanceBetween(location, position);
+            if (!isWanted(record, types) || !(distance < radius)) continue;
+            record->setPointForKeys(position, waypointKey::longitude, waypointKey::latitude);
+            record->setDoubleForKey(distance, "current_distance"_S, unitKind::Distance);
+            if (typeOfRecord(record) == Waypoint_Type::Airport)
+                record->setObjectForKey(record->intForKey("main_runway_orientation"_S), "runwayAngle"_S);
+            records->addObject(record);
         }
     }
     return records;
@@ -92,7 +94,7 @@ std::vector<BaseString*> Loader::wordsOf(BaseString* text) {
     const auto isInWord = [](char c) {
         return characters::isLetter(c) || characters::isDigit(c) || static_cast<uint8_t>(c) > 127;
     };
-    const std::string_view all = orEmpty(text)->view();
+    const std::string_view all = unicode::composed(orEmpty(text))->view();
     std::vector<BaseString*> words;
     for (auto start = all.begin(); (start = std::find_if(start, all.end(), isInWord)) != all.end();) {
         const auto end = std::find_if_not(start, all.end(), isInWord);

@@ -5,15 +5,19 @@
 #include "core/geometry/CubicGeoPointT.h"
 #include "core/sql/SQLCursor.h"
 #include "core/text/Format.h"
+#include "core/text/unicode.h"
 #include "core/values/Base64.h"
 #include "core/values/BaseDate.h"
 #include "core/values/Units.h"
+#include "core/values/wholeNumber.h"
 #include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderLegacy;
 
 namespace {
+
+double degreesIn(BaseObject* value) { return wholeNumberOfObject(value, numberText::DecimalSign::PointOrComma); }
 
 /// Opens up the row's "data", or else gives its lengths in metres too.
 BaseDictionary* convert(BaseDictionary* row) {
@@ -40,11 +44,15 @@ WaypointRecords* convertAll(WaypointRecords* rows) {
     return rows;
 }
 
+/// Two texts that differ in the case of letters alone, or in how their accents are written, become the same.
+BaseString* inAnyCase(BaseString* text) { return text ? unicode::composed(text)->lowercaseString() : nullptr; }
+
 /// Without words, an exact search leaves its text to the first parameter.
 BaseString* conditionFor(BaseString* column, const std::vector<BaseString*>* words) {
     if (!words) return formatted("%S=?1", column);
     auto* tests = make<BaseArray>();
-    for (BaseString* word : *words) tests->addObject(formatted("%S LIKE %#q", column, formatted("%%%S%%", word)));
+    for (BaseString* word : *words)
+        tests->addObject(formatted("inAnyCase(%S) LIKE %#q", column, formatted("%%%S%%", inAnyCase(word))));
     return BaseString::componentsJoinedByString(tests, " AND "_S);
 }
 
@@ -54,10 +62,16 @@ Loader::WaypointsLoaderLegacy() : Loader(static_cast<uint8_t>(VEDataKind::kCloud
 
 bool Loader::open(BaseString* path) {
     const auto hasWaypoints = [](SQLWrapper* file) { return file->hasColumn("waypoints"_S, waypointKey::identifier); };
-    SQLWrapper* file =
-        SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Keep8Statements, {}, hasWaypoints);
-    if (file) useDatabase(file);
+    SQLWrapper* file = SQLWrapper::open(
+        path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Unchanging | SQLMode::Keep8Statements, {}, hasWaypoints);
+    if (file) useFile(file);
     return file != nullptr;
+}
+
+void Loader::useFile(SQLWrapper* file) {
+    const auto function = [](SQLCallbackContext& call) { call.setResult(inAnyCase(call.stringArgument(0))); };
+    file->registerLambda(function, "inAnyCase"_S, 1);
+    useDatabase(file);
 }
 
 BaseString* Loader::columnList() {
@@ -75,12 +89,19 @@ BaseDictionary* Loader::decodeData(BaseString* text) {
 
 bool Loader::fillIndex(WaypointIndex& index) {
     int64_t id = 0;
-    BaseGeoPoint position;
+    BaseObject *longitude = nullptr, *latitude = nullptr;
     BaseString* identifier = nullptr;
     BaseString* sql = "SELECT id, waypoint_longitude, waypoint_latitude, waypoint_id FROM waypoints;"_S;
-    SQLCursor row(database(), sql, &id, &position.longitude, &position.latitude, &identifier);
-    for (; row.hasRow; ++row) index.add(id, position, orEmpty(identifier)->view());
+    SQLCursor row(database(), sql, &id, &longitude, &latitude, &identifier);
+    for (; row.hasRow; ++row) index.add(id, {degreesIn(longitude), degreesIn(latitude)}, orEmpty(identifier)->view());
     return row.isAtEnd;
+}
+
+void Loader::readPositionsIn(WaypointRecords* rows) {
+    for (BaseDictionary* row : *rows)
+        for (BaseString* key : {waypointKey::longitude, waypointKey::latitude})
+            if (auto* text = row->objectForKey<BaseString>(key))
+                row->setDoubleForKey(degreesIn(text), key, unitKind::Angle);
 }
 
 WaypointRecords* Loader::recordsInRow(int64_t row) {
@@ -151,13 +172,16 @@ WaypointRecords* Loader::waypointsOfCountry(BaseString* country, BaseString* sta
 }
 
 WaypointRecords* Loader::searchIdentifierAndName(BaseString* first, BaseString* second) {
-    BaseString *atStart = formatted("%S%%", orEmpty(first)), *anywhere = formatted("%%%S", atStart);
+    BaseString *atStart = formatted("%S%%", inAnyCase(orEmpty(first))), *anywhere = formatted("%%%S", atStart);
     if (!second)
-        return select("SELECT * FROM waypoints WHERE waypoint_id LIKE ? OR waypoint_name LIKE ?;"_S, atStart, anywhere);
-    BaseString* other = formatted("%%%S%%", second);
+        return select(
+            "SELECT * FROM waypoints WHERE inAnyCase(waypoint_id) LIKE ? OR inAnyCase(waypoint_name) LIKE ?;"_S,
+            atStart, anywhere);
+    BaseString* other = formatted("%%%S%%", inAnyCase(second));
     return select(
-        "SELECT * FROM waypoints WHERE (waypoint_id LIKE ? AND waypoint_name LIKE ?) OR (waypoint_id LIKE ? AND waypoint_name LIKE ?);"_S,
-        atStart, other, other, anywhere);
+        "SELECT * FROM waypoints WHERE (inAnyCase(waypoint_id) LIKE ?1 AND inAnyCase(waypoint_name) LIKE ?2) OR "
+        "(inAnyCase(waypoint_id) LIKE ?2 AND inAnyCase(waypoint_name) LIKE ?3);"_S,
+        atStart, other, anywhere);
 }
 
 // Details

@@ -25,6 +25,8 @@ public:
 protected:
     explicit WaypointsLoaderLegacy(uint8_t loaderType) : Object(loaderType) {}
 
+    /// The last step of opening.
+    void useFile(SQLWrapper* file);
     /// What searches select.
     virtual BaseString* columnList();
     /// The rows of "runways" or "airports_frequencies" that belong to a field, as they are stored.
@@ -35,10 +37,13 @@ protected:
         auto* rows = make<WaypointRecords>();
         SQLWrapper* file = database();
         if (file && !file->executeQuery(sql, arguments..., static_cast<BaseArray*>(rows))) rows->removeAllObjects();
+        readPositionsIn(rows);
         return rows;
     }
 
 private:
+    /// Other programs may have stored them as texts. What is no number is no position.
+    static void readPositionsIn(WaypointRecords* rows);
     bool fillIndex(WaypointIndex& index) override;
     WaypointRecords* recordsInRow(int64_t row) override;
     BaseDictionary* wholeRecordAt(uint64_t mortonId) override;

@@ -55,11 +55,26 @@ bool keepsIdentities(SQLWrapper* file) {
 /// Ids from here on are the user's: no other file has them.
 constexpr int64_t firstUserId = 2000000000;
 
-void moveIdsOfUserRows(SQLWrapper* file) {
+/// A host may store its rows anew at each start, under the ids from before they were moved. Such a row takes the place
+/// of the one that was moved, if that tells of the same waypoint; otherwise it stays where it is.
+bool moveIdsOfUserRows(SQLWrapper* file) {
     bool isCustom = false;
-    if (!file->executeQuery("SELECT custom FROM waypoints LIMIT 1"_S, &isCustom) || !isCustom) return;
-    for (const char* table : {"waypoints", "airports_frequencies", "runways"})
-        file->executeQuery(formatted("UPDATE %s SET id=id+? WHERE id < ?;", table), firstUserId, firstUserId);
+    if (!file->executeQuery("SELECT custom FROM waypoints LIMIT 1"_S, &isCustom) || !isCustom) return true;
+    const auto moveIdsIn = [=](const char* table) {
+        BaseString* sql = formatted(
+            "UPDATE OR REPLACE %s AS latest SET id=id+?1 WHERE id < ?1 AND NOT EXISTS (SELECT 1 FROM %s AS moved "
+            "WHERE moved.id=latest.id+?1 AND moved.waypoint_id IS NOT latest.waypoint_id)",
+            table, table);
+        return file->executeQuery(sql, firstUserId);
+    };
+    moveIdsIn("airports_frequencies");
+    moveIdsIn("runways");
+    // The identity of a waypoint that is replaced stays.
+    return file->executeQuery(
+               "DELETE FROM waypoint_identities WHERE waypoint IN (SELECT latest.id FROM waypoints AS latest "
+               "JOIN waypoints AS moved ON moved.id=latest.id+? AND moved.waypoint_id IS latest.waypoint_id)"_S,
+               firstUserId) &&
+           moveIdsIn("waypoints");
 }
 
 std::vector<int64_t> idsOf(WaypointRecords* rows) {
@@ -96,9 +111,10 @@ void Loader::use(SQLWrapper* file) {
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
     const uint64_t identity = platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
     const bool isAnother = !database() || identity != fileIdentity_;
-    if (isAnother) moveIdsOfUserRows(file);  // later the host knows the rows by their ids
+    if (isAnother)
+        inTransaction(file, [=] { return moveIdsOfUserRows(file); });  // later the host knows the rows by their ids
     fileIdentity_ = identity;
-    useDatabase(file);
+    useFile(file);
 }
 
 void Loader::openPresentFile() {
@@ -119,10 +135,11 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
 }
 
 std::vector<int64_t> Loader::rowsIn(const SearchBox& box) {
-    // Longitudes may be stored from 0 to 360 as well.
+    // Longitudes may be stored from 0 to 360 as well. Positions that are texts sort behind all numbers: any may fit.
     return idsOf(
-        select("SELECT id FROM waypoints WHERE waypoint_latitude BETWEEN ?1 AND ?2 AND (waypoint_longitude "
-               "BETWEEN ?3 AND ?4 OR (waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4));"_S,
+        select("SELECT id FROM waypoints WHERE waypoint_latitude >= '' OR (waypoint_latitude BETWEEN ?1 AND ?2 AND "
+               "(waypoint_longitude BETWEEN ?3 AND ?4 OR waypoint_longitude >= '' OR "
+               "(waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4)));"_S,
                box.south, box.north, box.west, box.east));
 }
 

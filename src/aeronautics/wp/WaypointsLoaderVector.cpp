@@ -56,7 +56,8 @@ Loader::WaypointsLoaderVector() : Object(static_cast<uint8_t>(VEDataKind::kBuilt
 
 bool Loader::open(BaseString* path) {
     BaseAutoreleaseInstance pool;
-    SQLWrapper* file = SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Keep16Statements);
+    SQLWrapper* file =
+        SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared | SQLMode::Unchanging | SQLMode::Keep16Statements);
     if (!file) return false;
     ensureAeroMessagesRegistered();
     BaseDictionary* tables = orEmpty(make<VectorDatabaseMetadata>(file)->valuesOfAllTables());

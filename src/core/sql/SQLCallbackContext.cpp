@@ -4,10 +4,25 @@
 
 #include "core/sql/SQLWrapper.h"
 #include "core/text/Format.h"
+#include "core/text/numberText.h"
 
-double SQLCallbackContext::doubleArgument(uint32_t index) const {
+sqlite3_value* SQLCallbackContext::argument(uint32_t index) const {
     if (index >= argumentCount_) error(formatted("Trying to access argument index %u / %u", index + 1, argumentCount_));
-    return sqlite3_value_double(arguments_[index]);
+    return arguments_[index];
+}
+
+double SQLCallbackContext::doubleArgument(uint32_t index) const { return sqlite3_value_double(argument(index)); }
+
+double SQLCallbackContext::wholeNumberArgument(uint32_t index) const {
+    const int type = sqlite3_value_type(argument(index));
+    if (type == SQLITE_INTEGER || type == SQLITE_FLOAT) return doubleArgument(index);
+    return numberText::wholeNumber(orEmpty(stringArgument(index))->view(), numberText::DecimalSign::PointOrComma);
+}
+
+BaseString* SQLCallbackContext::stringArgument(uint32_t index) const {
+    sqlite3_value* value = argument(index);
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+    return text ? str({text, static_cast<std::size_t>(sqlite3_value_bytes(value))}) : nullptr;
 }
 
 void SQLCallbackContext::setResult(const BaseNumberValue& value) {
@@ -15,6 +30,10 @@ void SQLCallbackContext::setResult(const BaseNumberValue& value) {
         sqlite3_result_double(context_, value.real);
     else
         sqlite3_result_int64(context_, value.integer);
+}
+
+void SQLCallbackContext::setResult(BaseString* text) {
+    if (text) sqlite3_result_text64(context_, text->utf8(), text->length(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
 void SQLCallbackContext::error(BaseString* message) { throwException<SQLException>(Dict("message"_S, message)); }

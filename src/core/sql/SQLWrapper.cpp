@@ -6,6 +6,7 @@
 #include "core/logging/log.h"
 #include "core/objects/WeakRefObject.h"
 #include "core/sql/ReadEncryptedFileLayer.h"
+#include "core/sql/writeAheadLog.h"
 #include "core/values/UnitText.h"
 #include "platform/file_lock.h"
 
@@ -23,8 +24,22 @@ public:
             references.objectForKeyCreating(BaseFile::fileIdentifier(path), [] { return make<DatabaseReference>(); }));
     }
 
+    void add(SQLWrapper* connection) {
+        std::erase_if(connections_, [](const auto& known) { return !known.get(); });
+        connections_.emplace_back(connection);
+    }
+    void closeFormerFile(BaseString* path) {
+        bool isLogLeft = false;
+        for (const auto& connection : connections_)
+            if (SQLWrapper* known = connection.get()) isLogLeft |= known->closeIfReplaced();
+        if (isLogLeft) writeAheadLog::remove(BaseFile::genericPathToOS(path)->utf8());
+    }
+
     std::recursive_mutex mutex;  ///< held while the file is opened or made
     Weak<SQLWrapper> target;
+
+private:
+    std::vector<Weak<SQLWrapper>> connections_;  ///< also those that are not shared
 };
 
 bool hasTables(SQLWrapper* database) {
@@ -38,7 +53,7 @@ BaseString* damageMarkOf(BaseString* path) { return formatted("%S-damaged", path
 /// Held by the program that makes a database, in whatever folder that is.
 BaseString* makersLock() { return formatted("%S%P", BaseFile::temporaryDirectory(), "databases.lock"); }
 
-bool discard(BaseString* path, uint8_t mode) {
+bool discard(BaseString* path, uint16_t mode) {
     if (!(mode & SQLMode::KeepDamagedFile)) return make<BaseFile>(path)->setLength(0);
     BaseString* aside =
         BaseFile::uniquePath(path->stringByDeletingLastPathComponent(), path->lastPathComponent(), "damaged"_S);
@@ -50,7 +65,7 @@ bool discard(BaseString* path, uint8_t mode) {
 
 // Opening and closing
 
-SQLWrapper::SQLWrapper(BaseString* path, uint8_t mode)
+SQLWrapper::SQLWrapper(BaseString* path, uint16_t mode)
     : path_(path),
       mode_(mode),
       statements_(makeRetained<BaseCache>(4u << (mode >> 3 & 3), [this](BaseImmutableObject* sql) {
@@ -61,30 +76,31 @@ SQLWrapper::SQLWrapper(BaseString* path, uint8_t mode)
 
 SQLWrapper::~SQLWrapper() { close(); }
 
-SQLWrapper* SQLWrapper::openWithCreationQuery(BaseString* path, uint8_t mode, BaseString* creationSQL,
+SQLWrapper* SQLWrapper::openWithCreationQuery(BaseString* path, uint16_t mode, BaseString* creationSQL,
                                               const Step& check) {
     return open(
         path, mode, [=](SQLWrapper* database) { return database->executeQuery(creationSQL); }, check);
 }
 
-SQLWrapper* SQLWrapper::open(BaseString* path, uint8_t mode, const Step& creation, const Step& check) {
+SQLWrapper* SQLWrapper::open(BaseString* path, uint16_t mode, const Step& creation, const Step& check) {
     BaseAutoreleaseInstance pool;
     const bool isFile = path && !path->isEmpty() && path->view() != inMemory;
     return pool.keep(isFile ? openFile(path, mode, creation, check) : openInMemory(mode, creation, check));
 }
 
-SQLWrapper* SQLWrapper::openInMemory(uint8_t mode, const Step& creation, const Step& check) {
+SQLWrapper* SQLWrapper::openInMemory(uint16_t mode, const Step& creation, const Step& check) {
     auto* database = new (AUTORELEASE) SQLWrapper(str(inMemory), mode);
     const bool isFine =
         database->openDB() && (!creation || database->passes(creation)) && (!check || database->passes(check));
     return isFine ? database : nullptr;
 }
 
-SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check) {
+SQLWrapper* SQLWrapper::openFile(BaseString* path, uint16_t mode, const Step& creation, const Step& check) {
     const bool isReadOnly = mode & SQLMode::ReadOnly;
     if (!BaseFile::fileAtPath(path, isReadOnly ? BaseFile::MustExist : BaseFile::CreateIfMissing)) return nullptr;
     DatabaseReference* reference = DatabaseReference::forFile(path);
     std::unique_lock lock(reference->mutex);
+    reference->closeFormerFile(path);
     SQLWrapper* living = reference->target.get();
     if (living && !living->connection()) living = nullptr;  // somebody closed it for all
     const bool isShared = !(mode & SQLMode::Unshared);
@@ -99,15 +115,29 @@ SQLWrapper* SQLWrapper::openFile(BaseString* path, uint8_t mode, const Step& cre
     const uint64_t edition = BaseFile::editionAtPath(path);
     bool isFine = database->openContent(isUsable);
     // Never under the feet of somebody who reads the file, nor because it is locked or the disk fails.
-    if (!isFine && creation && !isReadOnly && !living && !database->couldNotRead_) {
+    if (!isFine && creation && !isReadOnly && !living && !database->hasFileFailed_) {
         // Another program may have met the same file at the same moment, and have made it by now.
         const platform::FileLock turn(BaseFile::genericPathToOS(makersLock())->view());
         isFine = BaseFile::editionAtPath(path) != edition && database->openContent(isUsable);
-        if (!isFine && !database->couldNotRead_)  // what was empty isn't emptied: it may just be filled
+        if (!isFine && !database->hasFileFailed_)  // what was empty isn't emptied: it may just be filled
             isFine = (isEmpty || discard(path, mode)) && database->beginAnew(creation, isUsable);
     }
-    if (isFine && isShared) reference->target = database;
-    return isFine ? database : nullptr;
+    if (!isFine) return nullptr;
+    if (isShared) reference->target = database;
+    reference->add(database);
+    return database;
+}
+
+bool SQLWrapper::closeIfReplaced() {
+    const std::string file = BaseFile::genericPathToOS(path_)->utf8();
+    if (platform::fileStatus(file).identity == fileIdentity_) return false;
+    const Lock lock = scopedLock();
+    if (!connection_ || !writeAheadLog::isUsedBy(connection_)) return false;
+    const bool isLogLeft = writeAheadLog::isThatOf(connection_, file);
+    // SQLite would move the old changes over and remove the log by its name, whosever that is now.
+    sqlite3_db_config(connection_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+    close();
+    return isLogLeft;
 }
 
 bool SQLWrapper::openContent(const Step& isUsable) {
@@ -139,6 +169,7 @@ bool SQLWrapper::openDB() {
         result = connectToFile();
         if (result == SQLITE_OK && canOnlyRead()) logWarning("The database %S can't be written", path_);
     }
+    fileIdentity_ = platform::fileStatus(path->view()).identity;
     if (result == SQLITE_OK) return true;
     logError("Unable to open db at path %S", path_);
     noteErrorCode(result);
@@ -157,7 +188,9 @@ int SQLWrapper::connect(const char* path, int flags, const char* fileLayer) {
 }
 
 int SQLWrapper::connectReadOnly(const char* path) {
-    if (const int result = connect(path, SQLITE_OPEN_READONLY); result != SQLITE_OK) return result;
+    const std::string name = mode_ & SQLMode::Unchanging ? writeAheadLog::nameToReadWithoutTrace(path) : path;
+    const int opened = connect(name.c_str(), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+    if (opened != SQLITE_OK) return opened;
     sqlite3_stmt* probe = nullptr;
     const int result = sqlite3_prepare_v2(connection_, "SELECT * from sqlite_master", -1, &probe, nullptr);
     sqlite3_finalize(probe);
@@ -409,15 +442,16 @@ void SQLWrapper::noteErrorCode(int code) {
         case SQLITE_ROW:
         case SQLITE_DONE:
         case SQLITE_ERROR:
+        case SQLITE_CONSTRAINT:
             return;
         case SQLITE_CORRUPT:
         case SQLITE_NOTADB:
             return noteDamage();
         case SQLITE_FULL:
-            couldNotRead_ = true;
+            hasFileFailed_ = true;
             return noteLackOfRoom();
         default:
-            couldNotRead_ = true;
+            hasFileFailed_ = true;
     }
 }
 

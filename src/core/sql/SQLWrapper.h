@@ -13,7 +13,7 @@ struct sqlite3;
 
 /// How a database is opened: flags that add up.
 namespace SQLMode {
-enum Flag : uint8_t {
+enum Flag : uint16_t {
     ReadWrite = 0,  ///< a missing file is created
     ReadOnly = 1,
     ThrowErrors = 2,  ///< queries throw an `SQLException` in place of logging it and answering false
@@ -27,6 +27,8 @@ enum Flag : uint8_t {
     /// For what is soon made again: nothing waits for the disk, and a file with damage deep inside begins anew too. A
     /// small one is searched for that when it is opened; in a large one a query must have met it before.
     Replaceable = 128,
+    /// With `ReadOnly`: nobody writes to the file while it is open, and nothing is to be left beside it.
+    Unchanging = 256,
 };
 }  // namespace SQLMode
 
@@ -43,9 +45,9 @@ public:
     /// be read for any other reason, such as a lock, stays untouched. ":memory:" is a new database each time.
     ///
     /// The creation of a file is one transaction, whatever it begins and commits itself: all of it lasts, or nothing.
-    static SQLWrapper* open(BaseString* path, uint8_t mode, const Step& creation = {}, const Step& check = {});
+    static SQLWrapper* open(BaseString* path, uint16_t mode, const Step& creation = {}, const Step& check = {});
     /// With any number of statements that create the tables.
-    static SQLWrapper* openWithCreationQuery(BaseString* path, uint8_t mode, BaseString* creationSQL,
+    static SQLWrapper* openWithCreationQuery(BaseString* path, uint16_t mode, BaseString* creationSQL,
                                              const Step& check = {});
     ~SQLWrapper() override;
 
@@ -73,11 +75,17 @@ public:
 
     /// Lets go of the file at once, for all who share the connection. An open transaction is rolled back.
     void close();
+    /// Closes a file in write-ahead mode if somebody has put another one in its place. True if its log lies beside that
+    /// one now: SQLite would write the old changes into the new file.
+    bool closeIfReplaced();
     sqlite3* connection() const { return connection_; }  ///< null when closed
 
     /// A file that could only be read when it was opened is opened anew, once for each call. Not within a transaction.
     bool canBeWritten();
 
+    /// Whether anything has failed because of the file itself: it is locked or write-protected, or its disk is full or
+    /// gone. That says nothing about the content.
+    bool hasFileFailed() const { return hasFileFailed_; }
     /// How often a query has failed because the file is damaged; not because it is locked, or its disk is full or gone.
     uint32_t damageCount() const { return damageCount_; }
     /// Reads all of the file. What it finds is counted as well.
@@ -99,10 +107,10 @@ private:
     friend class SQLCursor;
     using ColumnUnitKinds = std::map<std::string, uint8_t, std::less<>>;
 
-    SQLWrapper(BaseString* path, uint8_t mode);
+    SQLWrapper(BaseString* path, uint16_t mode);
 
-    static SQLWrapper* openInMemory(uint8_t mode, const Step& creation, const Step& check);
-    static SQLWrapper* openFile(BaseString* path, uint8_t mode, const Step& creation, const Step& check);
+    static SQLWrapper* openInMemory(uint16_t mode, const Step& creation, const Step& check);
+    static SQLWrapper* openFile(BaseString* path, uint16_t mode, const Step& creation, const Step& check);
     /// Opens the file, unless it is empty, damaged or refused.
     bool openContent(const Step& isUsable);
     bool beginAnew(const Step& creation, const Step& isUsable);
@@ -145,8 +153,9 @@ private:
     void noteLackOfRoom();
 
     const Retained<BaseString> path_;
-    const uint8_t mode_;
+    const uint16_t mode_;
     std::atomic<sqlite3*> connection_ = nullptr;
+    std::atomic<uint64_t> fileIdentity_ = 0;
     const Retained<BaseCache> statements_;                           ///< under their text
     std::map<std::string, ColumnUnitKinds, std::less<>> unitKinds_;  ///< of each table that was asked for
     const Retained<BaseDictionary> functionOwners_ = makeRetained<BaseDictionary>();
@@ -154,5 +163,5 @@ private:
     std::atomic<uint32_t> damageCount_ = 0;
     enum class Doubt : uint8_t { None, Open, Cleared };
     std::atomic<Doubt> doubt_ = Doubt::None;
-    bool couldNotRead_ = false;  ///< for a reason that says nothing about the content, such as a lock
+    std::atomic<bool> hasFileFailed_ = false;
 };

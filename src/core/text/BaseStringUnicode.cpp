@@ -6,6 +6,7 @@
 #include "core/text/BaseString.h"
 #include "core/text/InlineTextBuffer.h"
 #include "core/text/Utf8.h"
+#include "core/text/unicode.h"
 
 namespace {
 
@@ -38,7 +39,14 @@ utf8proc_int32_t upper(utf8proc_int32_t codePoint) {
 BaseString* BaseString::lowercaseString() { return mapped(this, 'A', 'Z', utf8proc_tolower); }
 BaseString* BaseString::uppercaseString() { return mapped(this, 'a', 'z', upper); }
 
+bool unicode::isInvisible(uint32_t codePoint) {
+    const utf8proc_property_t* property = utf8proc_get_property(static_cast<utf8proc_int32_t>(codePoint));
+    return property->ignorable || property->category == UTF8PROC_CATEGORY_CC ||
+           property->category == UTF8PROC_CATEGORY_CF;
+}
+
 BaseString* BaseString::normalizedString(NormalForm form) {
+    if (std::ranges::all_of(view(), [](char c) { return static_cast<unsigned char>(c) < 0x80; })) return this;
     const bool isComposed = form == NormalForm::NFC || form == NormalForm::NFKC;
     const bool isCompatible = form == NormalForm::NFKD || form == NormalForm::NFKC;
     const int options =

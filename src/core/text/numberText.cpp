@@ -1,5 +1,6 @@
 #include "core/text/numberText.h"
 
+#include <algorithm>
 #include <charconv>
 #include <clocale>
 #include <cmath>
@@ -97,6 +98,14 @@ std::optional<ScannedDouble> scanDouble(std::string_view text) {
     const auto used = static_cast<std::size_t>(end - number.data());
     if (error == std::errc::result_out_of_range) value = outOfRange(number.substr(0, used));
     return ScannedDouble{isNegative ? -value : value, position + used};
+}
+
+double wholeNumber(std::string_view text, DecimalSign sign) {
+    std::string number(text);
+    if (sign == DecimalSign::PointOrComma) std::ranges::replace(number, ',', '.');
+    const auto scanned = scanDouble(number);
+    const bool isWhole = scanned && number.find_first_not_of(" \t\r\n", scanned->length) == std::string::npos;
+    return isWhole && std::isfinite(scanned->value) ? scanned->value : std::numeric_limits<double>::quiet_NaN();
 }
 
 }  // namespace numberText

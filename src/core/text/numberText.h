@@ -30,5 +30,8 @@ struct ScannedDouble {
 std::optional<ScannedInteger> scanInteger(std::string_view text, int base = 10);
 /// A leading number after blanks and a sign: decimal, hexadecimal, "inf" or "nan"; null when there is none.
 std::optional<ScannedDouble> scanDouble(std::string_view text);
+enum class DecimalSign { Point, PointOrComma };
+/// NaN for a text that is anything but one finite number, with blanks around it or not.
+double wholeNumber(std::string_view text, DecimalSign sign);
 
 }  // namespace numberText

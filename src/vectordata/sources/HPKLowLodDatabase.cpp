@@ -41,16 +41,17 @@ bool hasOurVersion(SQLWrapper* database) {
 }
 
 BaseSet* coarsestTilesOf(BaseReadOnlyPackage* package) {
-    int32_t level = 0;
-    for (auto* lod : package->metadata()->itemsForKey<BaseNumber>(mapPackageKey::levels))
-        level = std::max(level, lod->intValue());
+    const std::vector<int32_t> levels = mapPackages::levelsOf(package->metadata());
     auto* tiles = make<BaseSet>();
-    if (level == 0) return tiles;
+    int32_t coarsest = std::numeric_limits<int32_t>::min();
     for (auto* name : *package->entryNames()) {
         const BaseAutoreleaseInstance pool;
         if (!name->hasSuffix(".png"_S)) continue;
         try {
-            if (auto* tile = make<TileOrbelk>(name); tile->level == level) tiles->addObject(tile);
+            auto* tile = make<TileOrbelk>(name);
+            if (tile->level < coarsest || !std::ranges::binary_search(levels, tile->level)) continue;
+            if (tile->level > std::exchange(coarsest, tile->level)) tiles->removeAllObjects();
+            tiles->addObject(tile);
         } catch (const TileConstructException&) {
             logDebug("%S in a map package is no tile", name);
         }

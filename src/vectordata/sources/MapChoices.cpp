@@ -42,6 +42,11 @@ void MapChoices::store() const {
     storeEntries(orderKey, order);
 }
 
+std::set<std::string, std::less<>>& MapChoices::filesTakenOff() {
+    static auto& files = *new std::set<std::string, std::less<>>();
+    return files;
+}
+
 void MapChoices::append(std::string_view name, bool isEnabled) {
     appendOnce(order, name);
     if (isEnabled) appendOnce(enabled, name);

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -28,6 +29,10 @@ struct MapChoices {
     [[nodiscard]] static std::unique_lock<std::recursive_mutex> lock();
     static MapChoices stored();
     void store() const;
+
+    /// The files of maps that the user has taken off the list: none is shown until the folder is read anew. Under the
+    /// lock.
+    static std::set<std::string, std::less<>>& filesTakenOff();
 
     /// Last in the order, unless the name is there already.
     void append(std::string_view name, bool isEnabled);

@@ -30,7 +30,8 @@ bool VDLocalDatabaseSource::open() {
     if (database_) return true;
     BaseAutoreleaseInstance pool;
     if (resource_) path_ = StoragePaths::filePathFromResources(resource_);
-    SQLWrapper* database = path_ ? SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Keep16Statements) : nullptr;
+    SQLWrapper* database =
+        path_ ? SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unchanging | SQLMode::Keep16Statements) : nullptr;
     metadata_ = make<VectorDatabaseMetadata>(database)->valuesOfAllTables();
     if (!metadata_) return false;
 

@@ -27,8 +27,18 @@ std::vector<BaseString*> filesByAge() {
     return paths;
 }
 
+bool isPackage(BaseString* path) { return path->hasSuffix(".hpk"_S, true); }
+
 BaseString* pictureName(TileOrbelk* tile) { return tile->path(-1, ".png"_S); }
 BaseString* maskName(TileOrbelk* tile) { return tile->path(-1, ".mask"_S); }
+
+std::vector<int32_t> levelsOf(BaseDictionary* metadata) {
+    if (!metadata->containsKey(mapPackageKey::levels)) return {4, 8, 16, 32, 64};
+    std::vector<int32_t> levels;
+    for (auto* level : metadata->itemsForKey<BaseNumber>(mapPackageKey::levels)) levels.push_back(level->intValue());
+    std::ranges::sort(levels);
+    return levels;
+}
 
 BaseRectT<double> placeInAncestor(TileOrbelk* tile, TileOrbelk* ancestor) {
     const double whole = ancestor->sizeInDegrees(), part = tile->sizeInDegrees() / whole;

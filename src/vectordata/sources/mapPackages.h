@@ -27,8 +27,14 @@ constexpr uint32_t pictureSize = 512;
 /// The paths of all files in the maps folder, the latest last: of packages with one name, the latest counts.
 std::vector<BaseString*> filesByAge();
 
+/// By its extension, in any case.
+bool isPackage(BaseString* path);
+
 BaseString* pictureName(TileOrbelk* tile);
 BaseString* maskName(TileOrbelk* tile);
+
+/// Those that have pictures, the finest first. A package that doesn't tell has the usual ones.
+std::vector<int32_t> levelsOf(BaseDictionary* metadata);
 
 /// Where a tile lies in the picture of one of its ancestors, from 0 to 1 eastwards and northwards. A picture shows all
 /// of its tile's square, also what reaches beyond a pole.

@@ -1,5 +1,6 @@
 #include "vectorengine/data/VectorEnginePointData.h"
 
+#include "core/text/unicode.h"
 #include "vectorengine/data/contentHash.h"
 
 namespace {
@@ -33,14 +34,14 @@ void VectorEnginePointData::setLabelFont(BaseString* fontFile, uint8_t layerOfLa
 void VectorEnginePointData::setLabel(BaseString* text, float size, const VEVector2& offset,
                                      BaseVectorT<VETextAlignment> alignment, const ColorRGBA& textColor,
                                      const ColorRGBA& outlineColor) {
-    label = {text, size, offset, alignment, textColor, outlineColor};
+    label = {unicode::composed(text), size, offset, alignment, textColor, outlineColor};
     foldLabel(contentHash, label);
 }
 
 void VectorEnginePointData::setSecondLabel(BaseString* text, float size, const VEVector2& offset,
                                            BaseVectorT<VETextAlignment> alignment, const ColorRGBA& textColor,
                                            const ColorRGBA& outlineColor) {
-    secondLabel = {text, size, offset, alignment, textColor, outlineColor};
+    secondLabel = {unicode::composed(text), size, offset, alignment, textColor, outlineColor};
     foldLabel(contentHash, secondLabel);
     fold(secondLabelHash, contentHash);
     foldLabel(secondLabelHash, secondLabel);

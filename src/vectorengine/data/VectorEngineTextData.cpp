@@ -1,5 +1,6 @@
 #include "vectorengine/data/VectorEngineTextData.h"
 
+#include "core/text/unicode.h"
 #include "vectorengine/data/contentHash.h"
 
 VectorEngineTextData::VectorEngineTextData(int32_t order, BaseString* text, BaseString* fontFile, int32_t fontSize,
@@ -7,7 +8,7 @@ VectorEngineTextData::VectorEngineTextData(int32_t order, BaseString* text, Base
                                            const VEVector3& position, BaseVectorT<VETextAlignment> alignment,
                                            const VEVector2& offset, uint8_t layer, VEDataKind kind, int64_t objectId)
     : Object(order, color, layer, kind, objectId),
-      text(text),
+      text(unicode::composed(text)),
       fontFile(fontFile),
       fontSize(fontSize),
       outlineWidth(outlineWidth),

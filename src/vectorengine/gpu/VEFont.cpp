@@ -12,6 +12,7 @@
 #include "core/logging/log.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/text/Utf8.h"
+#include "core/text/unicode.h"
 #include "core/values/BaseBuffer.h"
 
 namespace {
@@ -159,7 +160,7 @@ VEFont::VEFont(BaseBuffer* bytes, BaseString* name, bool isResource, uint32_t si
       bytes_(bytes),
       name_(name),
       isResource_(isResource),
-      characters_{{0, {solidSquare, solidSquare}}, {'\n', {}}},
+      characters_{{0, {solidSquare, solidSquare}}},
       stock_(std::make_unique<Stock>()) {}
 
 VEFont::~VEFont() = default;
@@ -173,6 +174,7 @@ const VEFont::Character& VEFont::character(uint32_t codePoint) {
 
 /// Opens the rasterizer if no worker has made the character.
 const VEFont::Character& VEFont::addCharacter(uint32_t codePoint, std::optional<Rasterizer>& rasterizer) {
+    if (unicode::isInvisible(codePoint)) return characters_[codePoint] = {};
     std::optional<LooseCharacter> loose = stock_->take(codePoint);
     if (!loose && !rasterizer) rasterizer.emplace(*this);
     if (!loose) loose = rasterizer->character(codePoint);

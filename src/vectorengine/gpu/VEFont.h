@@ -20,7 +20,7 @@ struct VEGlyph {
 };
 
 /// A TrueType font at one pixel size, with an outline or without. Glyphs are rasterised when they are first asked for;
-/// one that can't be made is a solid square.
+/// one that can't be made is a solid square, and what is invisible has no picture.
 ///
 /// Equal fonts are one object, which lives as long as the process and outlives any context. Any thread may ask for
 /// one and have it `rasteriseAhead`; all else is for the thread that draws. Texts are UTF-8, and may be damaged.

@@ -13,6 +13,8 @@
 #include "core/values/Base64.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/ChangedSettings.h"
+#include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/killWhileWriting.h"
@@ -52,7 +54,7 @@ constexpr const char* islands = R"(
         (1, 'GRASS', 'O''Hara Green Field', 1, 179.99, 5, 100, 90, 'AA', 11),
         (2, 'PAVED', 'Field of Stone', 1, -179.98, 5, 200, 180, 'BB', 12),
         (3, 'VAGUE', 'Somewhere', 1, 179.96, 5, NULL, 0, 'BB', 13),
-        (4, 'FIX', 'Fix', 2, 179.95, 5, NULL, 0, 'BB', 14),
+        (4, 'FIX', 'Öhringer Hütte', 2, 179.95, 5, NULL, 0, 'BB', 14),
         (5, 'POLE', 'Beyond the pole', 30, 170, 89.99, NULL, 0, NULL, 15),
         (6, 'NOWHERE', 'Without a place', 2, NULL, NULL, NULL, 0, NULL, NULL);
     INSERT INTO runways(waypoint_id, len_ft, sfc_ty) VALUES ('GRASS', 2300, 3), ('PAVED', 2000, 1), ('VAGUE', 9000, 1);
@@ -113,6 +115,8 @@ TEST_P(Waypoints, AreFoundByTheirTexts) {
         {"PAVED", 0, "AA", ""},
         {"field, GREEN", Words | InName, nullptr, "GRASS"},
         {"field", Words | InName, "BB", "PAVED"},
+        {"öhringer HÜTTE", Words | InName, nullptr, "FIX"},
+        {"Öhringer hütte", InName, nullptr, ""},
         {"av", Words | InIdentifierAndName, nullptr, "PAVED"},
         {"O'Hara Green Field", InName, nullptr, "GRASS"},
         {"' OR ''='", InName, nullptr, ""},
@@ -122,6 +126,28 @@ TEST_P(Waypoints, AreFoundByTheirTexts) {
     for (const auto& c : cases)
         EXPECT_EQ(identifiers(database->search(str(c.text), c.flags, GetParam(), boxed(c.country))), c.found) << c.text;
     EXPECT_TRUE(log.messages().empty());
+}
+
+TEST_P(Waypoints, AreFilteredAsTheSettingsSayNow) {
+    ChangedSettings settings;
+    const auto changes = makeRetained<Heard>(notification::waypointsChanged);
+    settings.set(setting::shownWaypointTypes, 1 << 2);
+    EXPECT_EQ(around(Database::FilteredTypes), "FIX");
+    settings.set(setting::shownWaypointTypes, 1 << 1);
+    settings.set(setting::shortestRunway, 3);
+    EXPECT_EQ(around(Database::FilteredTypes | Database::ByRunways), "GRASS PAVED");
+    settings.set(setting::onlyPavedRunways, true);
+    EXPECT_EQ(around(Database::FilteredTypes | Database::ByRunways), "PAVED");
+    EXPECT_GE(changes->all->count(), 4u);
+}
+
+TEST_P(Waypoints, AreFoundWhereTextsSayThatTheyAre) {
+    file->executeQuery(
+        "UPDATE waypoints SET waypoint_longitude = '179,95', waypoint_latitude = '5,0' WHERE id = 4;"
+        "UPDATE waypoints SET waypoint_longitude = '', waypoint_latitude = '' WHERE id = 3"_S);
+    database->reloadSources();
+    EXPECT_EQ(around(0), "GRASS PAVED FIX");
+    EXPECT_EQ(around(0, 20000, {0, 0}), "");
 }
 
 TEST_P(Waypoints, AreCompletedFromTheirOwnFile) {
@@ -341,6 +367,65 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     WaypointRecords* found = loader->searchText("NEW"_S, 0, nullptr, {});
     ASSERT_EQ(found->count(), 1u);
     EXPECT_EQ(found->objectAtIndex(0)->longLongForKey("id"_S), 2000000001);
+}
+
+TEST(UserWaypointFile, TakesNothingFromTheLogOfTheOneBefore) {
+    for (const bool hasOwnLog : {false, true}) {
+        const TemporaryFolder folder;
+        BaseAutoreleaseInstance pool;
+        const std::string path = folder.path("user.db"), other = folder.path("other.db"), copy = folder.path("copy.db");
+        const auto write = [](const std::string& file, const char* sql) {
+            SQLWrapper* host = SQLWrapper::open(str(file), SQLMode::Unshared);
+            EXPECT_TRUE(host->executeQuery("PRAGMA journal_mode=WAL"_S) && host->executeQuery(str(sql)));
+            return host;
+        };
+        auto* loader = make<WaypointsLoaderUserDatabase>();
+        ASSERT_TRUE(loader->open(str(path)));
+        SQLWrapper* former = write(path, "INSERT INTO waypoints(waypoint_id) VALUES ('OLD')");
+        EXPECT_EQ(loader->searchText("OLD"_S, 0, nullptr, {})->count(), 1u);
+        EXPECT_TRUE(former->executeQuery("UPDATE waypoints SET waypoint_name = 'Old'"_S));
+        former->close();
+
+        plainFile(str(other), "INSERT INTO waypoints(waypoint_id) VALUES ('NEW')")->close();
+        SQLWrapper* host = hasOwnLog ? write(other, "INSERT INTO waypoints(waypoint_id) VALUES ('NEWER')") : nullptr;
+        for (const char* end : {"-wal", ""}) {  // as a killed host leaves them
+            if (!std::filesystem::exists(other + end)) continue;
+            std::filesystem::copy(other + end, copy + end);
+            ASSERT_TRUE(BaseFile::movePath(str(copy + end), str(path + end)));
+        }
+        NotificationCenter::notify(notification::userWaypointsChanged);
+        for (const auto& [name, count] : {std::pair("OLD", 0u), {"NEW", 1u}, {"NEWER", hasOwnLog ? 1u : 0u}})
+            EXPECT_EQ(loader->searchText(str(name), 0, nullptr, {})->count(), count) << name << hasOwnLog;
+        BaseString* verdict = nullptr;
+        EXPECT_TRUE(SQLWrapper::open(str(path), SQLMode::Unshared)->executeQuery("PRAGMA integrity_check"_S, &verdict));
+        EXPECT_STREQ(verdict->utf8(), "ok");
+        if (host) host->close();
+    }
+}
+
+TEST(UserWaypointFile, HasEachRowOnceThatAHostStoresAnewAtEachStart) {
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("user.db"));
+    std::set<std::string> identities;
+    for (const char* second : {"HUT", "HUT", "CABIN"}) {
+        BaseAutoreleaseInstance pool;
+        BaseString* rows = formatted(
+            "REPLACE INTO waypoints(id, waypoint_id, custom) VALUES (1, 'HOME', 1), (2, '%s', 1);"
+            "REPLACE INTO runways(id, waypoint_id) VALUES (1, 'HOME');",
+            second);
+        plainFile(path, rows->utf8())->close();
+        auto* loader = make<WaypointsLoaderUserDatabase>();
+        ASSERT_TRUE(loader->open(path));
+        WaypointRecords* homes = loader->searchText("HOME"_S, 0, nullptr, {});
+        ASSERT_EQ(homes->count(), 1u);
+        EXPECT_EQ(loader->searchText(str(second), 0, nullptr, {})->count(), 1u);
+        homes->objectAtIndex(0)->setObjectForKey(1, "waypoint_type"_S);
+        EXPECT_EQ(orEmpty(loader->runways(homes->objectAtIndex(0)))->count(), 1u);
+        BaseString* now = loader->identityOf(homes->objectAtIndex(0)->longLongForKey("id"_S), "HOME"_S);
+        ASSERT_TRUE(now);
+        identities.insert(now->utf8());
+    }
+    EXPECT_EQ(identities.size(), 1u) << "routes know it by that";
 }
 
 TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {

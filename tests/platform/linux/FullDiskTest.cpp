@@ -10,10 +10,13 @@
 #include "core/io/LowDiskSpaceMonitor.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "fixtures/PlainWaypointFile.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/WeatherServices.h"
 #include "fixtures/eventually.h"
 #include "server/HttpServer.h"
+#include "vectordata/loader/LoaderTest.h"
+#include "vectordata/loader/legacy/LegacyWaypointsLoader.h"
 #include "vectordata/tileclient/TileCache.h"
 
 namespace {
@@ -130,4 +133,17 @@ TEST(FullDisk, HidesAdvisoriesOnlyUntilThereIsRoom) {
     full.reset();
     services.fetchActivities(database);
     EXPECT_TRUE(eventually([&] { return database->getNotamsInArea({7, 46, 9, 48})->count() == 1; }));
+}
+
+class LoadersOnAFullDisk : public LoaderTest {};
+
+TEST_F(LoadersOnAFullDisk, DrawTheUsersWaypoints) {
+    const BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    useStyles(R"(["Aero.Waypoint"] = {order = 1, file = "a.png"})");
+    PlainWaypointFile file(str(folder.path("user.db")));
+    file.addWaypoint("HOME", Aero::WaypointType::Fix, {8, 47});
+    const FullDisk full(0);
+    auto* loader = opened(make<LegacyWaypointsLoader>(file.path, VEDataKind::kUserWaypoint));
+    EXPECT_EQ(load(loader, tileAt({8, 47}, 6))->count(), 1u);
 }

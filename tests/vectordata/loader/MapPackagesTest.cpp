@@ -134,6 +134,45 @@ TEST_F(MapPackages, ADetailedChartComesFirstWhereThePreferredOneIsTooCoarse) {
     EXPECT_NE(textureOf(make<TileOrbelk>(west, 32))->textureId, before);
 }
 
+TEST_F(MapPackages, ACoarserPictureStaysWhereThereIsNoFinerOne) {
+    maps.install({.name = "A", .paint = Chart::plain(Chart::red), .lods = {4, 64}, .tamper = [](auto*, auto& entries) {
+                      std::erase_if(entries, [](const auto& entry) {
+                          return entry.first.find("/4_") != std::string::npos &&
+                                 entry.first.find("/4_8.") == std::string::npos;
+                      });
+                  }});
+    start();
+    for (const int32_t level : {64, 32, 16, 8, 4, 2}) {
+        EXPECT_EQ(colorAt(west, level), Chart::red) << level;
+        EXPECT_EQ(colorAt(east, level), Chart::red) << level;
+    }
+    maps.install({.name = "B", .paint = Chart::plain(Chart::green), .lods = {8}});
+    MapsFolder::choose({"A", "B"}, {"A", "B"});
+    loader->refresh();
+    EXPECT_EQ(colorAt(west, 4), Chart::red);
+    EXPECT_EQ(colorAt(east, 4), Chart::green) << "finer than what stands in";
+}
+
+TEST_F(MapPackages, WhatIsWhollyClearInAPictureShowsTheNextPackage) {
+    maps.install({.name = "Upper",
+                  .paint = [](const BaseGeoPoint& at) { return at.longitude < 9 ? 0x20FFFFFF : Chart::clear; }});
+    maps.install({.name = "Lower", .paint = Chart::plain(Chart::green)});
+    MapsFolder::choose({"Upper", "Lower"}, {"Upper", "Lower"});
+    start();
+    EXPECT_EQ(colorAt(west, 32), 0x20202020u);
+    EXPECT_EQ(colorAt(east, 32), Chart::green);
+}
+
+TEST_F(MapPackages, AChartIsDrawnWhateverItsFileIsCalledAndAlsoWithoutItsLevels) {
+    maps.install({.name = "A",
+                  .lods = {16},
+                  .tamper = [](BaseDictionary* metadata, auto&) { metadata->removeObjectForKey("lods"_S); }},
+                 "ALPS.HPK");
+    start();
+    MapsFolder::awaitCoarseLevels();
+    for (const int32_t level : {512, 64, 32, 16, 2}) EXPECT_EQ(colorAt(west, level), Chart::red) << level;
+}
+
 TEST_F(MapPackages, FollowsTheFolderAndKeepsTheChoicesByName) {
     maps.install({.name = "A"});
     BaseString* second = maps.install({.name = "B"});
@@ -220,14 +259,13 @@ TEST_F(MapPackages, FilesThatCannotBeShownAreLoggedAndKeepTheirPlaceOnDiskAndInT
     BaseString* const unusable[] = {
         halfCopied,
         maps.path("text.hpk"),
-        maps.install({.name = "Capitals"}, "MAP.HPK"),
         maps.install({.name = "No index", .hasBinaryIndex = false}),
         maps.install({.name = "No id", .tamper = without("package_unique_id"_S)}),
         maps.install({.name = "No area", .tamper = without("min_bounding_box"_S)}),
         maps.install({.name = "Beyond the pole", .area = {8, 88, 10, 91}}),
     };
     maps.install({.name = "Good", .paint = Chart::plain(Chart::green)});
-    MapsFolder::choose({"Half", "Good", "Capitals"}, {"Half", "Good"});
+    MapsFolder::choose({"Half", "Good", "No id"}, {"Half", "Good"});
 
     LoggedMessages log;
     start();
@@ -235,7 +273,7 @@ TEST_F(MapPackages, FilesThatCannotBeShownAreLoggedAndKeepTheirPlaceOnDiskAndInT
     for (BaseString* path : unusable) EXPECT_TRUE(BaseFile::fileExistsAtPath(path)) << path->utf8();
     EXPECT_TRUE(BaseFile::fileExistsAtPath(maps.path("notes.pidx")));
     EXPECT_EQ(colorAt(west, 32), Chart::green);
-    EXPECT_THAT(MapsFolder::order(), ElementsAre("Half", "Good", "Capitals"));
+    EXPECT_THAT(MapsFolder::order(), ElementsAre("Half", "Good", "No id"));
     EXPECT_THAT(MapsFolder::enabled(), ElementsAre("Half", "Good"));
 }
 

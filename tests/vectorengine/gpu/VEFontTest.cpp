@@ -64,7 +64,10 @@ TEST(VEFont, GlyphsStandOnTheBaselineAndOutlinesAroundThem) {
     EXPECT_EQ(outline.height, fill.height + 8);
     EXPECT_EQ(outline.advance, 0);
 
-    EXPECT_EQ(font->glyph('\n'), VEGlyph{});
+    for (const uint32_t invisible : {U'\n', U'\r', U'\u200B', U'\uFEFF', U'\uFE0F'}) {
+        EXPECT_EQ(font->glyph(invisible), VEGlyph{});
+        EXPECT_EQ(font->outlineGlyph(invisible), VEGlyph{});
+    }
     EXPECT_EQ(font->glyph(U'\u4E2D'), solidSquare);
     EXPECT_EQ(font->outlineGlyph(U'\u4E2D'), solidSquare);
     EXPECT_EQ(bold(40)->outlineGlyph('H'), solidSquare);

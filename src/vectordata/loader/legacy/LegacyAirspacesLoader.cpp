@@ -9,6 +9,7 @@
 #include "core/sql/SQLCursor.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/Units.h"
+#include "core/values/wholeNumber.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/filters/VDAirspacesFilter.h"
 #include "vectordata/loader/legacy/airspaceIconImage.h"
@@ -16,6 +17,8 @@
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectordataengine/messages/Aero.h"
+
+constexpr double unlimited = std::numeric_limits<double>::infinity();
 
 struct LegacyAirspacesLoader::Zone {
     int64_t id = 0;
@@ -30,6 +33,7 @@ using Ring = BasePolygonT<VEVector3d>;
 
 constexpr BaseString* airspaceClass = "Aero.Airspace"_S;
 constexpr uint32_t cachedOutlines = 1024;
+constexpr double longestEdge = 0.1;  // degrees: its chord runs less than 3 m below the ground
 
 /// A zone's closed ring, counter-clockwise, and the box of all that lies in it.
 struct Outline final : BaseObject {
@@ -38,6 +42,7 @@ struct Outline final : BaseObject {
         for (const BaseGeoPoint& position : positions->points()) ring->appendPoint(position.toCartesian());
         if (positions->isClockwise()) ring = ring->reversed();
         ring->removeDuplicatePoints();
+        ring->densify(longestEdge);
 
         box = ring->boundingBox();
         for (const double sign : {-1.0, 1.0})  // where an axis leaves the globe, that bulges out of the ring's box
@@ -71,10 +76,12 @@ LegacyAirspacesLoader::LegacyAirspacesLoader(BaseString* path, Type type, uint16
     ensureAeroMessagesRegistered();
     NotificationCenter::subscribe(this, notification::airspaceFilterChanged,
                                   [this](NotificationMessage&) { postLoaderUpdated(); });
-    NotificationCenter::subscribe(this, notification::userAirspacesChanged, [this](NotificationMessage&) {
-        openSource();  // there may be another file in its place
-        postLoaderUpdated();
-    });
+    for (BaseString* name :
+         {notification::userWaypointsChanged, notification::userAirspacesChanged})  // one file has both
+        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) {
+            openSource();  // there may be another file in its place
+            postLoaderUpdated();
+        });
     registerPayloadGetter(this);
 }
 
@@ -82,7 +89,9 @@ LegacyAirspacesLoader::~LegacyAirspacesLoader() = default;
 
 bool LegacyAirspacesLoader::openSource() {
     BaseAutoreleaseInstance pool;
-    SQLWrapper* database = SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared);
+    const bool belongsToUser = type == VEDataKind::kUserAirspace;
+    SQLWrapper* database =
+        SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared | (belongsToUser ? 0 : SQLMode::Unchanging));
     if (database) database_.set(database);  // else the last one is still better than none
     return database != nullptr;
 }
@@ -107,18 +116,25 @@ BaseDictionary* LegacyAirspacesLoader::loadTile(TileAbstract* anyTile) {
 }
 
 std::vector<LegacyAirspacesLoader::Zone> LegacyAirspacesLoader::zonesAround(TileCubic* tile) {
-    // Next to the antimeridian, zone and tile may count their longitudes a full turn apart.
+    // Numbers may be stored as texts. Next to the antimeridian, zone and tile may count their longitudes a full turn
+    // apart, and the zone's eastern one may be the smaller.
     BaseString* sql =
-        "SELECT id, zone_polygon, zone_class, ifnull(zone_min_alt, 0), ifnull(zone_max_alt, 0) FROM `zones` "
-        "WHERE zone_max_lat > ?3 AND zone_min_lat < ?4 AND ((zone_max_lon > ?1 AND zone_min_lon < ?2) "
-        "OR zone_max_lon - 360 > ?1 OR zone_min_lon + 360 < ?2)"_S;
+        "SELECT id, zone_polygon, zone_class, ifnull(zone_min_alt, 0), zone_max_alt FROM (SELECT *, "
+        "zone_min_lon + 0 AS west, zone_max_lon + 360 * (zone_max_lon + 0 < zone_min_lon + 0) AS east FROM zones) "
+        "WHERE zone_max_lat + 0 > ?3 AND zone_min_lat + 0 < ?4 "
+        "AND ((east > ?1 AND west < ?2) OR east - 360 > ?1 OR west + 360 < ?2)"_S;
     const BaseGeoRect bounds = tile->geoBounds();
     std::vector<Zone> zones;
     Zone zone;
+    BaseObject* upperFeet = nullptr;
     for (SQLCursor row(database_.get(), sql, bounds.west, bounds.east, bounds.south, bounds.north, &zone.id,
-                       &zone.encodedOutline, &zone.type, &zone.lowerFeet, &zone.upperFeet);
-         row.hasRow; ++row)
-        if (zone.encodedOutline) zones.push_back(zone);
+                       &zone.encodedOutline, &zone.type, &zone.lowerFeet, &upperFeet);
+         row.hasRow; ++row) {
+        if (!zone.encodedOutline) continue;
+        const double limit = wholeNumberOfObject(upperFeet);
+        zone.upperFeet = std::isnan(limit) ? unlimited : limit;
+        zones.push_back(zone);
+    }
     return zones;
 }
 

@@ -27,14 +27,11 @@ struct Row {
     Retained<Aero::Waypoint> waypoint;
 };
 
-SQLWrapper* openForReading(BaseString* path) { return SQLWrapper::open(path, SQLMode::ReadOnly | SQLMode::Unshared); }
-
-/// Only those of aeronautical types, which end before the mountains, and none that lacks a position.
+/// Only those of aeronautical types, which end before the mountains.
 std::vector<Row> waypointsIn(const MortonRange& range, SQLWrapper* database) {
     BaseString* sql =
         "SELECT `waypoint_id`, `waypoint_name`, `waypoint_type`, `main_runway_orientation`, `waypoint_morton` "
-        "FROM `waypoints` WHERE `waypoint_morton` BETWEEN ? AND ? AND `waypoint_type`<? "
-        "AND `waypoint_longitude` + `waypoint_latitude` IS NOT NULL"_S;
+        "FROM `waypoints` WHERE `waypoint_morton` BETWEEN ? AND ? AND CAST(`waypoint_type` AS INTEGER)<?"_S;
     std::vector<Row> rows;
     BaseString *identifier = nullptr, *name = nullptr;
     int32_t type = 0, orientation = 0;
@@ -102,7 +99,10 @@ LegacyWaypointsLoader::LegacyWaypointsLoader(BaseString* path, Type type)
     });
     for (BaseString* name :
          {notification::userWaypointsChanged, notification::userAirspacesChanged})  // one file has both
-        NotificationCenter::subscribe(this, name, &LegacyWaypointsLoader::waypointsUpdated);
+        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) {
+            openSource();
+            postLoaderUpdated();
+        });
 }
 
 LegacyWaypointsLoader::~LegacyWaypointsLoader() = default;
@@ -110,14 +110,7 @@ LegacyWaypointsLoader::~LegacyWaypointsLoader() = default;
 bool LegacyWaypointsLoader::openSource() {
     const std::lock_guard onlyOne(opening_);
     BaseAutoreleaseInstance pool;
-    SQLWrapper* database = openForReading(path_);
-    if (database && !isMortonIndexCurrent(database)) {
-        const bool belongsToUser = type == VEDataKind::kUserWaypoint;
-        if (belongsToUser && rebuildMortonIndex(path_))
-            database = openForReading(path_);
-        else if (belongsToUser || !makeMortonIndexInMemory(database))
-            database = nullptr;
-    }
+    SQLWrapper* database = openWithMortonIndex(path_, type == VEDataKind::kUserWaypoint);
     database_.set(database);
     return database != nullptr;
 }
@@ -143,21 +136,4 @@ BaseDictionary* LegacyWaypointsLoader::loadTile(TileAbstract* anyTile) {
         });
     }
     return results;
-}
-
-void LegacyWaypointsLoader::waypointsUpdated(NotificationMessage& message) {
-    constexpr double none = std::numeric_limits<double>::quiet_NaN();
-    const BaseGeoPoint position{message.data->doubleForKey(waypointKey::longitude, none),
-                                message.data->doubleForKey(waypointKey::latitude, none)};
-    if (!(std::abs(position.latitude) <= 90 && std::isfinite(position.longitude))) {
-        openSource();
-        return postLoaderUpdated();
-    }
-    // As it is indexed, which next to a tile's edge may be in the neighbour.
-    const auto indexed = CubicGeoPointT<double>::fromMortonID(position.toCartesian().toCubic(anyFace).mortonID());
-    auto* tileIds = make<BaseArray>();
-    for (int32_t lod = 0; lod <= TileCubic::deepestLod; ++lod)
-        tileIds->addObject(
-            BaseNumber::numberWithInteger(static_cast<int64_t>(make<TileCubic>(indexed, lod)->packedId())));
-    NotificationCenter::notify(notification::tilesArrived, Dict("id"_S, tileIds, "source"_S, this), this);
 }

@@ -2,7 +2,6 @@
 
 #include <mutex>
 
-#include "core/notifications/NotificationMessage.h"
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 
@@ -14,9 +13,7 @@ class VDWaypointFilter;
 /// the user's file gets a new one. A group's file is never changed: its checksum must stay that of the group's
 /// original.
 ///
-/// The background loader owns it. Whoever changes the file posts `notification::userWaypointsChanged`, from any thread:
-/// with "waypoint_latitude" and "waypoint_longitude" if only one row has changed and its "waypoint_morton" is set
-/// already, else without data.
+/// The background loader owns it. Whoever changes the file posts `notification::userWaypointsChanged`, from any thread.
 class LegacyWaypointsLoader final : public Object<"LegacyWaypointsLoader", VectorLoaderAbstract> {
 public:
     LegacyWaypointsLoader(BaseString* path, Type type);
@@ -29,8 +26,6 @@ public:
 
 private:
     static constexpr uint8_t minimumLod = 4;
-
-    void waypointsUpdated(NotificationMessage& message);
 
     const Retained<BaseString> path_;
     const Retained<VDWaypointFilter> filter_;

@@ -2,12 +2,21 @@
 
 #include "core/geometry/CubicGeoPointT.h"
 #include "core/sql/SQLWrapper.h"
-#include "geography/geodesy/GeoCalculus.h"
 #include "geography/waypointKeys.h"
 
 namespace {
 
-bool hasMortonColumn(SQLWrapper* database) { return database->hasColumn("waypoints"_S, waypointKey::morton); }
+SQLWrapper* open(BaseString* path, uint16_t mode) {
+    const auto morton = [](SQLCallbackContext& call) {
+        const BaseGeoPoint position{call.wholeNumberArgument(0), call.wholeNumberArgument(1)};
+        const uint64_t id = position.toCartesian().toCubic(anyFace).mortonID();
+        call.setResult(BaseNumberValue::fromInteger(static_cast<int64_t>(id)));
+    };
+    SQLWrapper* database = SQLWrapper::open(path, mode | SQLMode::Unshared);
+    return database && database->registerLambda(morton, "morton"_S, 2) ? database : nullptr;
+}
+
+bool hasColumn(SQLWrapper* database) { return database->hasColumn("waypoints"_S, waypointKey::morton); }
 
 bool hasIndex(SQLWrapper* database) {
     BaseString* definition = nullptr;
@@ -16,59 +25,55 @@ bool hasIndex(SQLWrapper* database) {
         &definition);
 }
 
-bool isFilled(SQLWrapper* database) {
-    int64_t missing = 0;
-    return database->executeQuery("SELECT count(*) FROM `waypoints` WHERE `waypoint_morton` IS NULL"_S, &missing) &&
-           missing == 0;
+/// A column of texts would be compared as such.
+bool fitsAllRows(SQLWrapper* database) {
+    int64_t others = 0;
+    return database->executeQuery(
+               "SELECT count(*) FROM waypoints WHERE typeof(waypoint_morton) <> 'integer' "
+               "OR waypoint_morton <> morton(waypoint_longitude, waypoint_latitude)"_S,
+               &others) &&
+           others == 0;
 }
 
-bool fitsFirstRow(SQLWrapper* database) {
-    constexpr double tolerance = 1;  // metres
-    BaseGeoPoint position{0, 0};
-    int64_t mortonID = 0;
-    if (!database->executeQuery("SELECT `waypoint_longitude`, `waypoint_latitude`, `waypoint_morton` FROM `waypoints` "
-                                "WHERE `waypoint_longitude` + `waypoint_latitude` IS NOT NULL LIMIT 1"_S,
-                                &position.longitude, &position.latitude, &mortonID))
-        return true;
-    const auto indexed = CubicGeoPointT<double>::fromMortonID(static_cast<uint64_t>(mortonID)).toCartesian();
-    return (indexed - position.toCartesian()).length() * earthRadius < tolerance;
+bool isCurrent(SQLWrapper* database) { return hasColumn(database) && hasIndex(database) && fitsAllRows(database); }
+
+enum class Renewal { Done, Refused, Impossible };
+
+/// On a connection of its own. Changes all or nothing.
+Renewal renewInFile(BaseString* path) {
+    SQLWrapper* database = open(path, SQLMode::ReadWrite);
+    if (!database) return Renewal::Impossible;
+    const auto run = [=](BaseString* sql) { return database->executeQuery(sql); };
+    const bool isChanged =
+        run("BEGIN IMMEDIATE"_S) &&
+        (hasColumn(database) || run("ALTER TABLE waypoints ADD COLUMN waypoint_morton INT"_S)) &&
+        run("UPDATE waypoints SET waypoint_morton = morton(waypoint_longitude, waypoint_latitude) "
+            "WHERE waypoint_morton IS NOT morton(waypoint_longitude, waypoint_latitude)"_S) &&
+        (hasIndex(database) || (run("DROP INDEX IF EXISTS waypoints_morton_idx"_S) &&
+                                run("CREATE INDEX waypoints_morton_idx ON waypoints(waypoint_morton)"_S)));
+    const bool isDone = isChanged && fitsAllRows(database) && run("COMMIT"_S);
+    const bool isRefused = !isChanged && !database->hasFileFailed();
+    database->close();  // rolls back what is unfinished
+    return isDone ? Renewal::Done : isRefused ? Renewal::Refused : Renewal::Impossible;
 }
 
-void morton(SQLCallbackContext& call) {
-    const BaseGeoPoint position{call.doubleArgument(0), call.doubleArgument(1)};
-    const uint64_t mortonID = position.toCartesian().toCubic(anyFace).mortonID();
-    call.setResult(BaseNumberValue::fromInteger(static_cast<int64_t>(mortonID)));
+bool makeInMemory(SQLWrapper* database) {
+    // To queries, a temporary table takes the place of the one in the file.
+    return database->executeQuery(R"(
+        PRAGMA temp_store = MEMORY;
+        CREATE TEMP TABLE waypoints AS
+            SELECT waypoint_id, waypoint_name, waypoint_type, main_runway_orientation,
+                morton(waypoint_longitude, waypoint_latitude) AS waypoint_morton
+            FROM main.waypoints;
+        CREATE INDEX temp.waypoints_morton_idx ON waypoints(waypoint_morton);)"_S);
 }
 
 }  // namespace
 
-bool isMortonIndexCurrent(SQLWrapper* database) {
-    BaseAutoreleaseInstance pool;
-    return hasMortonColumn(database) && hasIndex(database) && isFilled(database) && fitsFirstRow(database);
-}
-
-bool rebuildMortonIndex(BaseString* path) {
-    BaseAutoreleaseInstance pool;
-    SQLWrapper* database = SQLWrapper::open(path, SQLMode::ReadWrite | SQLMode::Unshared);
-    if (!database) return false;
-    const auto run = [=](BaseString* sql) { return database->executeQuery(sql); };
-    const bool isRebuilt =
-        database->registerLambda(morton, "morton"_S, 2) && run("BEGIN IMMEDIATE"_S) &&
-        run("DROP INDEX IF EXISTS `waypoints_morton_idx`"_S) &&
-        (hasMortonColumn(database) || run("ALTER TABLE `waypoints` ADD COLUMN `waypoint_morton` INT"_S)) &&
-        run("UPDATE `waypoints` SET `waypoint_morton`=`morton`(`waypoint_longitude`, `waypoint_latitude`)"_S) &&
-        run("CREATE INDEX `waypoints_morton_idx` ON `waypoints`(`waypoint_morton`)"_S) && run("COMMIT"_S);
-    database->close();  // rolls back what is unfinished
-    return isRebuilt;
-}
-
-bool makeMortonIndexInMemory(SQLWrapper* database) {
-    // To queries, a temporary table takes the place of the one in the file.
-    return database->registerLambda(morton, "morton"_S, 2) && database->executeQuery(R"(
-        PRAGMA temp_store = MEMORY;
-        CREATE TEMP TABLE waypoints AS
-            SELECT waypoint_id, waypoint_name, waypoint_type, main_runway_orientation, waypoint_longitude,
-                waypoint_latitude, morton(waypoint_longitude, waypoint_latitude) AS waypoint_morton
-            FROM main.waypoints;
-        CREATE INDEX temp.waypoints_morton_idx ON waypoints(waypoint_morton);)"_S);
+SQLWrapper* openWithMortonIndex(BaseString* path, bool mayChangeFile) {
+    SQLWrapper* database = open(path, SQLMode::ReadOnly | (mayChangeFile ? 0 : SQLMode::Unchanging));
+    if (!database || isCurrent(database)) return database;
+    const Renewal renewal = mayChangeFile ? renewInFile(path) : Renewal::Impossible;
+    if (renewal == Renewal::Done) return open(path, SQLMode::ReadOnly);
+    return renewal == Renewal::Impossible && makeInMemory(database) ? database : nullptr;
 }

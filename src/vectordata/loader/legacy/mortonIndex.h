@@ -3,13 +3,9 @@
 class BaseString;
 class SQLWrapper;
 
-// The column "waypoint_morton" of a plain waypoint file, and its index: they make the waypoints of a tile one range.
-
-/// Whether both are there and every row has a value. Only that of the first row is compared with its position.
-bool isMortonIndexCurrent(SQLWrapper* database);
-
-/// On a connection of its own. False, with nothing changed, when the file can't be written.
-bool rebuildMortonIndex(BaseString* path);
-
-/// For this connection alone: the file stays as it is.
-bool makeMortonIndexInMemory(SQLWrapper* database);
+/// Opens a plain waypoint file for reading, with the column "waypoint_morton" and its index, which make the waypoints
+/// of a tile one range. Those without a position lie outside of all tiles.
+///
+/// What is missing or doesn't fit the positions is made anew: in the file, if it may be changed, or else for this
+/// connection alone, as also where the file can't be written. Null when the file can't be read or refuses the change.
+SQLWrapper* openWithMortonIndex(BaseString* path, bool mayChangeFile);

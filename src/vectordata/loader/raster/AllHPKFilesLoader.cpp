@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "addon/packages/BaseInstalledAddon.h"
 #include "addon/services/OrbelkServicesController.h"
@@ -22,16 +23,27 @@
 
 namespace {
 
-/// The upper picture with the lower one in its gaps, as fine as the finer of the two. The upper one may be changed.
-BaseImage* withGapsFilled(BaseImage* upper, BaseImage* lower) {
-    const uint32_t width = std::max(upper->width(), lower->width());
-    const uint32_t height = std::max(upper->height(), lower->height());
-    BaseImage *result = upper->scaledImage(width, height), *filling = lower->scaledImage(width, height);
-    if (!result || !filling) return upper;
+using Picture = AllHPKFilesLoader::HPKFile::Picture;
+
+bool hasGaps(const Picture& picture) {
+    for (uint32_t y = 0; y < picture.image->height(); ++y) {
+        const std::span pixels(picture.image->pixelRow(y), picture.image->width());
+        if (std::ranges::any_of(pixels, [&](const ImagePixel& pixel) { return pixel.alpha < picture.coveringAlpha; }))
+            return true;
+    }
+    return false;
+}
+
+/// With the lower picture in the gaps, as fine as the finer of the two. The upper one may be changed.
+BaseImage* withGapsFilled(const Picture& upper, BaseImage* lower) {
+    const uint32_t width = std::max(upper.image->width(), lower->width());
+    const uint32_t height = std::max(upper.image->height(), lower->height());
+    BaseImage *result = upper.image->scaledImage(width, height), *filling = lower->scaledImage(width, height);
+    if (!result || !filling) return upper.image;
     for (uint32_t y = 0; y < height; ++y) {
         ImagePixel* pixels = result->pixelRow(y);
         for (uint32_t x = 0; x < width; ++x)
-            if (pixels[x].alpha < 128) pixels[x] = filling->pixelRow(y)[x];
+            if (pixels[x].alpha < upper.coveringAlpha) pixels[x] = filling->pixelRow(y)[x];
     }
     return result;
 }
@@ -45,7 +57,7 @@ public:
     explicit Shelf(const Shelf* previous) : generation(previous ? previous->generation + 1 : 1) {
         int32_t lastNewPlace = 0;
         for (BaseString* path : mapPackages::filesByAge()) {
-            HPKFile* file = open(path);
+            HPKFile* file = isTakenOff(path) ? nullptr : open(path);
             if (!file) continue;
             const Package* known = previous ? previous->packageAt(path) : nullptr;
             const auto isOlderEdition = [=](const Package& other) { return other.file->name->isEqual(file->name); };
@@ -75,13 +87,17 @@ public:
 
     /// Null where no package has anything to show.
     BaseImage* composeImage(TileOrbelk* tile) const {
-        BaseImage* composite = nullptr;
+        std::vector<Picture> pictures, standIns;  // from the top
         for (const HPKFile* file : filesInTurnFor(tile)) {
-            bool isComplete = false;
-            BaseImage* image = file->tileImage(tile, isComplete);
-            if (image) composite = composite ? withGapsFilled(composite, image) : image;
-            if (isComplete) break;
+            const Picture picture = file->pictureOf(tile);
+            if (!picture.image) continue;
+            (picture.isStandIn ? standIns : pictures).push_back(picture);
+            if (!picture.isStandIn && !hasGaps(picture)) break;
         }
+        pictures.insert(pictures.end(), standIns.begin(), standIns.end());
+        BaseImage* composite = nullptr;
+        for (auto picture = pictures.rbegin(); picture != pictures.rend(); ++picture)
+            composite = composite ? withGapsFilled(*picture, composite) : picture->image;
         return composite;
     }
 
@@ -94,10 +110,14 @@ private:
         bool isEnabled = true;
     };
 
+    static bool isTakenOff(BaseString* path) {
+        const auto lock = MapChoices::lock();
+        return MapChoices::filesTakenOff().contains(path->view());
+    }
+
     HPKFile* open(BaseString* path) {
-        BaseString* extension = path->pathExtension();
-        if (!extension->lowercaseString()->isEqual("hpk"_S)) return nullptr;
-        HPKFile* file = extension->isEqual("hpk"_S) ? HPKFile::open(path) : nullptr;
+        if (!mapPackages::isPackage(path)) return nullptr;
+        HPKFile* file = HPKFile::open(path);
         if (!file) logWarning("%S is no map package that can be shown", path);
         hasUnreadPackage_ |= !file;
         return file;

@@ -47,32 +47,37 @@ HPKFile::HPKFile(BaseString* path, BaseReadOnlyPackage* package)
       package_(package),
       bounds_(mapPackages::boundingBox(package->metadata(), mapPackageKey::bounds)) {
     if (!bounds_.isValid()) bounds_ = mapPackages::cornerBounds(package->metadata());
-    for (auto* level : package->metadata()->itemsForKey<BaseNumber>(mapPackageKey::levels)) {
-        finestLevel_ = std::min(finestLevel_, level->intValue());
-        coarsestLevel_ = std::max(coarsestLevel_, level->intValue());
+    if (const std::vector<int32_t> levels = mapPackages::levelsOf(package->metadata()); !levels.empty()) {
+        finestLevel_ = std::min(finestLevel_, levels.front());
+        coarsestLevel_ = levels.back();
     }
 }
 
 HPKFile::~HPKFile() = default;
 
-BaseImage* HPKFile::tileImage(TileOrbelk* tile, bool& isComplete) const {
-    isComplete = false;
-    if (!tile->geoBounds().intersects(bounds_)) return nullptr;
+HPKFile::Source HPKFile::sourceOf(TileOrbelk* tile) const {
     TileOrbelk* source = tile;
     while (source->level < finestLevel_) source = source->parent();
-    if (source->sizeInDegrees() > tile->sizeInDegrees() * pictureSize) return nullptr;  // less than a pixel
+    const double largest = tile->sizeInDegrees() * pictureSize;  // beyond, the tile is less than a pixel
+    for (; source && source->sizeInDegrees() <= largest; source = source->parent()) {
+        BaseString* name = mapPackages::pictureName(source);
+        if (BaseBuffer* picture = package_->findRecord(name))
+            return {source, picture, package_->findRecord(mapPackages::maskName(source))};
+        if (BaseBuffer* composed = HPKLowLodDatabase::sharedInstance()->tileContent(packageId, name))
+            return {source, composed, nullptr, true};
+        if (source->level >= coarsestLevel_) break;
+    }
+    return {};
+}
 
-    const bool isComposed = source->level > coarsestLevel_;
-    BaseString* pictureName = mapPackages::pictureName(source);
-    BaseBuffer* picture = isComposed ? HPKLowLodDatabase::sharedInstance()->tileContent(packageId, pictureName)
-                                     : package_->findRecord(pictureName);
-    if (!picture) return nullptr;
-    BaseBuffer* mask = isComposed ? nullptr : package_->findRecord(mapPackages::maskName(source));
-
+HPKFile::Picture HPKFile::pictureOf(TileOrbelk* tile) const {
+    constexpr uint8_t anyPaint = 1, halfOpaque = 128;
+    const Source source = tile->geoBounds().intersects(bounds_) ? sourceOf(tile) : Source{};
+    if (!source.picture) return {};
     const ImageCreationScope scope(imageOption::Premultiplied);
-    BaseImage* image = partOfPicture(picture, source, tile);
-    if (image && mask) image = image->copyWhereMaskOpaque(partOfPicture(mask, source, tile));
-    if (!image) logWarning("Tile %S of the map package %S is damaged", source->key(), path.get());
-    isComplete = image && !isComposed && !mask;
-    return image;
+    BaseImage* image = partOfPicture(source.picture, source.tile, tile);
+    if (image && source.mask) image = image->copyWhereMaskOpaque(partOfPicture(source.mask, source.tile, tile));
+    if (!image) logWarning("Tile %S of the map package %S is damaged", source.tile->key(), path.get());
+    return {image, source.mask || source.isComposed ? halfOpaque : anyPaint,
+            source.tile->level > std::max(tile->level, finestLevel_)};
 }

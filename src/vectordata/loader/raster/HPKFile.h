@@ -3,6 +3,7 @@
 #include "core/geometry/BaseGeoRect.h"
 #include "vectordata/loader/raster/AllHPKFilesLoader.h"
 
+class BaseBuffer;
 class BaseReadOnlyPackage;
 
 /// One open map package. It never changes, and any thread may read it.
@@ -16,9 +17,13 @@ public:
     HPKFile(BaseString* path, BaseReadOnlyPackage* package);
     ~HPKFile() override;
 
-    /// A new premultiplied image with the south in its first row, or null. It is complete where the package has no
-    /// mask for it: then no other package shows through.
-    BaseImage* tileImage(TileOrbelk* tile, bool& isComplete) const;
+    struct Picture {
+        BaseImage* image = nullptr;  ///< new and premultiplied, with the south in its first row
+        uint8_t coveringAlpha = 0;   ///< below it, a pixel lets other packages show through
+        bool isStandIn = false;      ///< the package has finer ones, but not here
+    };
+    /// From the finest level that shows the tile. Without an image if there is none.
+    Picture pictureOf(TileOrbelk* tile) const;
 
     /// A level of `TileOrbelk`: smaller numbers are finer.
     int32_t finestLevel() const { return finestLevel_; }
@@ -26,6 +31,14 @@ public:
     const Retained<BaseString> path, name, packageId;
 
 private:
+    /// Where a tile's picture comes from: itself or an ancestor.
+    struct Source {
+        TileOrbelk* tile = nullptr;
+        BaseBuffer *picture = nullptr, *mask = nullptr;
+        bool isComposed = false;  ///< of finer ones
+    };
+    Source sourceOf(TileOrbelk* tile) const;
+
     const Retained<BaseReadOnlyPackage> package_;
     BaseGeoRect bounds_;
     int32_t finestLevel_ = 8192, coarsestLevel_ = -10;

@@ -1,5 +1,7 @@
 #include "vectordata/loader/tables/TileRangeCheck.h"
 
+#include <algorithm>
+
 #include "core/geometry/BasePolygonT.h"
 #include "geography/polygons/ClipperPolygon.h"
 
@@ -10,13 +12,24 @@ using Vector = CartesianGeoPointT<double>;
 constexpr double longestEdge = 222240 / metresPerDegree;  // degrees; 120 NM
 constexpr ClipperLib::cInt tileUnits = 1 << 30;           // along a tile's edge
 
-std::vector<Vector> readRing(BaseArray* positions) {
-    auto* ring = make<BasePolygonT<BaseGeoPoint>>(positions->count());
+using GeoRing = BasePolygonT<BaseGeoPoint>;
+
+GeoRing* readRing(BaseArray* positions) {
+    auto* ring = make<GeoRing>(positions->count());
     for (auto* pair : ItemsOf<BaseArray>(positions))
         if (const auto position = BaseGeoPoint::fromArray(pair, 0, 1); position.isValid()) ring->appendPoint(position);
     ring->closeRing();
     ring->densify(longestEdge);
+    return ring;
+}
 
+/// Around the whole world, from -180 to 180, a rectangle's sides are one meridian.
+bool hasArea(GeoRing* ring) {
+    constexpr double rounding = 1e-15;  // of the unit sphere
+    return std::abs(ring->signedArea()) > rounding;
+}
+
+std::vector<Vector> vectorsOf(GeoRing* ring) {
     std::vector<Vector> vectors;
     for (const BaseGeoPoint& position : ring->points()) vectors.push_back(position.toCartesian());
     return vectors;
@@ -61,8 +74,10 @@ TileRangeCheck::TileRangeCheck(BaseDictionary* tableMetadata)
     : minLod_(tableMetadata->intForKey("min_lod"_S)),
       maxLod_(tableMetadata->intForKey("max_lod"_S, TileCubic::deepestLod)) {
     if (auto* key = tableMetadata->stringForKey("bounding_tile"_S)) boundingTile_ = make<TileCubic>(key);
+    std::vector<GeoRing*> rings;
     for (auto* ring : tableMetadata->dictionaryForKey("shape"_S)->itemsForKey<BaseArray>("coordinates"_S))
-        shape_.push_back(readRing(ring));
+        rings.push_back(readRing(ring));
+    if (std::ranges::any_of(rings, hasArea)) std::ranges::transform(rings, std::back_inserter(shape_), vectorsOf);
 }
 
 TileInRangeResult TileRangeCheck::operator()(TileCubic* tile) const {

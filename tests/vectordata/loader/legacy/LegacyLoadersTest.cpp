@@ -51,9 +51,10 @@ protected:
             labels.emplace_back(icon->label.text->view());
         return labels;
     }
-    int64_t schemaVersion() {
+    /// Another one after others have written to the file.
+    int64_t dataVersion() {
         int64_t version = 0;
-        file.database->executeQuery("PRAGMA schema_version"_S, &version);
+        file.database->executeQuery("PRAGMA data_version"_S, &version);
         return version;
     }
 
@@ -65,20 +66,19 @@ TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
     file.addWaypoint("HERE", WaypointType::VOR, here);
     file.addWaypoint("MOUNTAIN", WaypointType{30}, here);
     file.addWaypoint("ON THE RIM", WaypointType::Fix, {0, 45});
+    file.addWaypoint("ZU\u0308RICH", WaypointType::Fix, {20, 50});
     opened(loader);
     EXPECT_THAT(shownIn(tileAt(here, 4)), ElementsAre("HERE"));
     EXPECT_THAT(shownIn(tileAt({0, 45}, 12)), ElementsAre("ON THE RIM"));
     EXPECT_THAT(shownIn(tileAt({0, 0}, 4)), IsEmpty());
+    EXPECT_THAT(shownIn(tileAt({20, 50}, 12)), ElementsAre("Z\u00DCRICH")) << "as fonts want it";
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     EXPECT_EQ(static_cast<uint64_t>(elementsOf<VectorEnginePointData>(load(loader, tile)).at(0)->objectId),
               here.toCartesian().toCubic(anyFace).mortonID());
 
-    const int64_t indexed = schemaVersion();
+    const int64_t indexed = dataVersion();
     EXPECT_TRUE(loader->openSource());
-    EXPECT_EQ(schemaVersion(), indexed);
-    run("UPDATE waypoints SET waypoint_latitude = waypoint_latitude + 0.00002 WHERE waypoint_id = 'HERE'");
-    EXPECT_TRUE(loader->openSource());
-    EXPECT_GT(schemaVersion(), indexed) << "two metres off";
+    EXPECT_EQ(dataVersion(), indexed);
 }
 
 TEST_F(PlainWaypoints, AGroupsFileIsDrawnAndTappedButStaysAsItCame) {
@@ -98,29 +98,51 @@ TEST_F(PlainWaypoints, AGroupsFileIsDrawnAndTappedButStaysAsItCame) {
     EXPECT_STREQ(BaseMD5::md5HexOfFile(file.path)->utf8(), checksum->utf8());
 }
 
-TEST_F(PlainWaypoints, AChangeWithAPositionNamesItsTilesAndOneWithoutRenewsTheIndex) {
+TEST_F(PlainWaypoints, AreShownWhereTheyAreAfterAnyChange) {
+    for (const char* name : {"FIRST", "MOVED"}) file.addWaypoint(name, WaypointType::Fix, here);
     opened(loader);
-    auto* tiles = make<Heard>(notification::tilesArrived);
+    const BaseGeoPoint there{10, 50};
+    file.addWaypoint("NEW", WaypointType::Fix, there);
+    run("UPDATE waypoints SET waypoint_longitude = 10, waypoint_latitude = 50 WHERE waypoint_id = 'MOVED'");
     NotificationCenter::notify(notification::userWaypointsChanged,
-                               Dict("waypoint_longitude"_S, 0, "waypoint_latitude"_S, 45));
-    BaseArray* ids = orEmpty(tiles->all->lastObject())->arrayForKey("id"_S);
-    ASSERT_EQ(ids->count(), 28u);
-    EXPECT_EQ(static_cast<uint64_t>(ids->longLongAtIndex(9)), tileAt({0, 45}, 9)->packedId());
-    EXPECT_EQ(updates(), 0);
-
-    file.addWaypoint("NEW", WaypointType::Fix, here);
-    NotificationCenter::notify(notification::userWaypointsChanged);
+                               Dict("waypoint_longitude"_S, there.longitude, "waypoint_latitude"_S, there.latitude));
     EXPECT_EQ(updates(), 1);
-    EXPECT_THAT(shownIn(tile), ElementsAre("NEW"));
+    EXPECT_THAT(shownIn(tile), ElementsAre("FIRST"));
+    EXPECT_THAT(shownIn(tileAt(there, 6)), UnorderedElementsAre("MOVED", "NEW"));
+}
+
+TEST_F(PlainWaypoints, AreReadFromTextsToo) {
+    run(R"(DROP TABLE waypoints;
+           CREATE TABLE waypoints(waypoint_id TEXT, waypoint_name TEXT, waypoint_type TEXT, waypoint_longitude TEXT,
+                                  waypoint_latitude TEXT, main_runway_orientation TEXT, waypoint_morton TEXT);
+           INSERT INTO waypoints VALUES ('HELIPAD', '', '4', '8.05', '47.05', '', '1'),
+                                        ('COMMA', '', '9', '8,05', '47,05', '', '2'), ('EMPTY', '', '2', '', '', '', '3'),
+                                        ('DEGREES', '', '2', '8 E', '47 N', '', '4'), ('PEAK', '', '30', '8', '47', '', '5'))");
+    const int64_t before = dataVersion();
+    opened(loader);
+    EXPECT_THAT(shownIn(tile), UnorderedElementsAre("HELIPAD", "COMMA"));
+    EXPECT_THAT(shownIn(tileAt({0, 0}, 6)), IsEmpty());
+    EXPECT_EQ(dataVersion(), before) << "a column of texts can't be an index, however often it is written";
+}
+
+TEST_F(PlainWaypoints, AGroupsFileInWriteAheadModeIsReadWithoutATrace) {
+    file.addWaypoint("HERE", WaypointType::Fix, here);
+    run("PRAGMA journal_mode = WAL");
+    file.database->close();
+    auto* waypoints = opened(make<LegacyWaypointsLoader>(file.path, VEDataKind::kCloudWaypoint));
+    EXPECT_THAT(elementsOf<VectorEnginePointData>(load(waypoints, tile)), testing::SizeIs(1));
+    opened(make<LegacyAirspacesLoader>(file.path, VEDataKind::kCloudAirspace));
+    EXPECT_TRUE(make<WaypointsLoaderLegacy>()->open(file.path));
+    EXPECT_EQ(make<BaseFile>(str(folder.path()))->contentsOfDirectory(true)->count(), 1u);
 }
 
 TEST_F(PlainWaypoints, AFileThatCannotBeIndexedStaysAsItWasAndCanStillBeWritten) {
     opened(loader);
     file.addWaypoint("NEW", WaypointType::Fix, here);
     run("CREATE TRIGGER refuse BEFORE UPDATE ON waypoints BEGIN SELECT RAISE(ABORT, 'no'); END");
-    const int64_t before = schemaVersion();
+    const int64_t before = dataVersion();
     EXPECT_FALSE(loader->openSource());
-    EXPECT_EQ(schemaVersion(), before);
+    EXPECT_EQ(dataVersion(), before);
     EXPECT_EQ(load(loader, tile)->count(), 0u);
 
     run("DROP TRIGGER refuse");
@@ -184,6 +206,8 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     addBox("west of the antimeridian", {179.9, -17});
     addBox("east of it", {-179.9, -17});
     addBox("across it", {180, 10}, 1);
+    file.addZone("the same", AirspaceType::D, PlainWaypointFile::boxAround({180, 10}, 1, 1));
+    run("UPDATE zones SET zone_min_lon = 179, zone_max_lon = -179 WHERE id = 7");
 
     BaseDictionary* results = load(loader, tile);
     EXPECT_THAT(keysOf(results), ElementsAre("custom_airspaces"));
@@ -196,7 +220,7 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     EXPECT_THAT(idsIn(load(loader, tileAt({179.9, -17}, 5))), ElementsAre(4));
     EXPECT_THAT(idsIn(load(loader, tileAt({-179.9, -17}, 5))), ElementsAre(5));
     for (const double longitude : {179.5, -179.5})
-        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6));
+        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6, 7));
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     useStyles("");
     EXPECT_FALSE(load(loader, tile));
@@ -219,6 +243,34 @@ TEST_F(PlainAirspaces, ChangesOfFileAndFilterAreFollowedAndDamagedZonesLeftOut) 
     settings.set(setting::airspacesUpTo, 6100);
     EXPECT_EQ(updates(), 1);
     EXPECT_THAT(idsIn(load(loader, tile)), IsEmpty());
+}
+
+TEST_F(PlainAirspaces, AreReadFromTextsAndWithoutAnUpperLimitReachAllTheWayUp) {
+    run(R"(DROP TABLE zones;
+           CREATE TABLE zones(id INTEGER PRIMARY KEY, zone_name TEXT, zone_class TEXT, zone_lower TEXT, zone_upper TEXT,
+               zone_polygon TEXT, zone_min_lon TEXT, zone_max_lon TEXT, zone_min_lat TEXT, zone_max_lat TEXT,
+               zone_min_alt TEXT, zone_max_alt TEXT);)");
+    const BaseGeoPoint places[] = {{-8, 52}, {-74, 41}, {10, 47}};
+    for (const BaseGeoPoint& place : places) addBox("", place);
+    for (int64_t id = 1; const BaseGeoPoint& place : places)
+        EXPECT_THAT(idsIn(load(loader, tileAt(place, 10))), ElementsAre(id++));
+
+    settings.set(setting::shownAirspaceTypes, 1 << static_cast<int>(AirspaceType::D));  // none far below
+    settings.set(setting::airspacesUpTo, 10000);
+    for (const auto& [limit, isShown] :
+         {std::pair("'5000'", false), {"'12000'", true}, {"'UNL'", true}, {"NULL", true}}) {
+        run(formatted("UPDATE zones SET zone_max_alt = %s", limit)->utf8());
+        EXPECT_EQ(idsIn(load(loader, tileAt(places[0], 10))).size(), isShown ? 1u : 0u) << limit;
+    }
+}
+
+TEST_F(PlainAirspaces, LongEdgesFollowTheGround) {
+    addBox("", here, 1);
+    const auto areas = elementsOf<Areas>(load(loader, tile));
+    ASSERT_EQ(areas.size(), 1u);
+    auto points = areas[0]->polygons->objectAtIndex(0)->points();
+    for (std::size_t i = 1; i < points.size(); ++i)
+        EXPECT_GT(((points[i - 1] + points[i]) / 2).length(), 1 - 1e-6) << "a few metres below the ground";
 }
 
 TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {

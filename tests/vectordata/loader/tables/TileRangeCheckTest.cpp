@@ -30,6 +30,7 @@ TEST(TileRangeCheck, ATileIsInRangeWhereTheShapeReachesIntoIt) {
     const char* withHole = "[[5,45],[11,45],[11,49],[5,49]], [[7,46],[9,46],[9,48],[7,48]]";
     const char* overAntimeridian = "[[170,-20],[-170,-20],[-170,-10],[170,-10]]";
     const char* continent = "[[-10,20],[80,20],[160,20],[160,78],[80,78],[-10,78]]";
+    const char* wholeWorld = "[[-180,-90],[180,-90],[180,90],[-180,90]]";
     const struct {
         const char* rings;
         BaseGeoPoint place;
@@ -49,6 +50,8 @@ TEST(TileRangeCheck, ATileIsInRangeWhereTheShapeReachesIntoIt) {
         {continent, {120, 77}, 8, true},
         {continent, {120, 79}, 8, false},
         {continent, {-100, 60}, 4, false},
+        {wholeWorld, {8, 47}, 0, true},
+        {wholeWorld, {-120, -60}, 9, true},
     };
     for (const auto& c : cases) {
         const auto check = checkFor(formatted(R"({"shape":{"coordinates":[%s]}})", c.rings)->utf8());
