@@ -23,27 +23,46 @@ const DefaultSettings defaults{
 
 }  // namespace
 
-/// Keeps the camera in the settings.
+/// Keeps the camera in the settings. These may be out of reach at the start, and come while nobody has moved the map.
 class VendramixOverlay::CameraListener final : public Object<"CameraListener">, public VMMInputListener {
 public:
-    explicit CameraListener(VMMCamera* camera) : camera_(camera) {}
-
-    void restoreCamera() {
-        if (const double distance = settings_->getDoubleValue(distanceKey); distance > 0)
-            camera_->setDistance(distance);
-        const BaseGeoPoint position{settings_->getDoubleValue(longitudeKey), settings_->getDoubleValue(latitudeKey)};
-        if (!position.isEqual({0, 0})) camera_->setLocation(position);
+    explicit CameraListener(VMMCamera* camera) : camera_(camera) {
+        restoreCamera();
+        const auto restoreLate = [this](ConfigurationMessage&) {
+            if (!hasMoved()) restoreCamera();
+        };
+        for (BaseString* key : {distanceKey, longitudeKey, latitudeKey})
+            settings_->addObserver(this, key, restoreLate, NotifyMainThread);
     }
 
     void cameraMoved() override {
+        if (!hasMoved()) return;  // a new size of the window is told as well
         settings_->setValue(distanceKey, static_cast<float>(camera_->userDistance()));
         settings_->setValue(longitudeKey, camera_->userLocation().longitude);
         settings_->setValue(latitudeKey, camera_->userLocation().latitude);
     }
 
 private:
+    void restoreCamera() {
+        if (const double distance = settings_->getDoubleValue(distanceKey); distance > 0)
+            camera_->setDistance(distance);
+        const BaseGeoPoint position{settings_->getDoubleValue(longitudeKey), settings_->getDoubleValue(latitudeKey)};
+        if (!position.isEqual({0, 0})) camera_->setLocation(position);
+        restoredDistance_ = camera_->userDistance();
+        restoredLocation_ = camera_->userLocation();
+    }
+
+    bool hasMoved() {
+        hasMoved_ |=
+            camera_->userDistance() != restoredDistance_ || !camera_->userLocation().isEqual(restoredLocation_);
+        return hasMoved_;
+    }
+
     const Retained<VMMCamera> camera_;
     ConfigurationManager* const settings_ = ConfigurationManager::sharedInstance();
+    double restoredDistance_ = 0;
+    BaseGeoPoint restoredLocation_;
+    bool hasMoved_ = false;
 };
 
 VendramixOverlay::VendramixOverlay(OGLLayerView* view) : Object(view->mapLayer()->getBounds()) {
@@ -53,7 +72,6 @@ VendramixOverlay::VendramixOverlay(OGLLayerView* view) : Object(view->mapLayer()
     VMMAPI* api = VMMAPI::create(view);
     cameraListener_ = makeRetained<CameraListener>(api->getCamera());
     api->addInputListener(cameraListener_);
-    cameraListener_->restoreCamera();
 
     view->mapLayer()->addSublayer(this);
     addMapTypeButton();

@@ -27,6 +27,7 @@
 #include "platform/data_root.h"
 #include "platform/process.h"
 #include "platform/screen.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectormovingmap/VMMAPI.h"
 
 namespace {
@@ -98,6 +99,7 @@ bool mtLibrary::createContext() {
 mtLibrary::~mtLibrary() {
     if (api) api->stopLoading();
     RouteManager::saveForTheNextStart();
+    VDCacheAreasSettings::saveForTheNextStart();
     // The shared instance outlives the map, but the process may end before its thread saves again.
     if (auto* settings = ConfigurationManager::existingInstance()) settings->saveChanges();
     DiskWriter::finish();

@@ -26,6 +26,10 @@ int64_t fileOffset(std::FILE* file);
 /// True when the new content is on disk and will be there after a power cut. `from` must be closed and near `to`.
 bool replaceFile(std::string_view from, std::string_view to);
 
+/// Gives a new file the owner and the permissions of the one that it will replace. On Windows it keeps those of its
+/// folder.
+void inheritAccess(std::string_view newFile, std::string_view replaced);
+
 /// `Missing` is certain. `Other` is also what the system can't tell now: a server is away, or a folder is closed to us.
 enum class FileKind { Missing, Regular, Folder, Other };
 
@@ -45,6 +49,8 @@ bool takesAnyName();
 
 /// Whether the entry itself only points to another one, which may be missing.
 bool isLink(std::string_view path);
+/// Where a chain of links leads; the path itself if it is none, or can't be followed.
+std::string endOfLinks(std::string_view path);
 /// Deletes a file, an empty folder, or a link without what it points to.
 bool removeEntry(std::string_view path);
 

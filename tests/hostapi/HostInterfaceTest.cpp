@@ -256,6 +256,27 @@ TEST_F(HostInterface, AStoredCameraThatIsNonsenseLeavesAUsableOne) {
     }
 }
 
+TEST_F(HostInterface, AStoredCameraThatCannotBeReadAtTheStartStaysAndCountsUntilTheMapIsMoved) {
+    auto* stored = ConfigurationManager::sharedInstance();
+    for (BaseString* key : {"camera.distance"_S, "camera.positionLon"_S, "camera.positionLat"_S}) settings.remove(key);
+    start();
+    mtResize(map, 0, 0, width - 1, height);
+    frame();
+    EXPECT_FALSE(stored->hasValue("camera.distance"_S));
+    settings.set("camera.positionLat"_S, 46);
+    settings.set("camera.distance"_S, 50'000);
+    frame();
+    EXPECT_EQ(camera()->userDistance(), 50'000);
+    EXPECT_EQ(camera()->userLocation().latitude, 46);
+
+    turnWheel(middle, 1);
+    const double distance = camera()->userDistance();
+    EXPECT_NEAR(stored->getDoubleValue("camera.distance"_S), distance, 0.01);
+    settings.set("camera.distance"_S, 90'000);
+    frame();
+    EXPECT_EQ(camera()->userDistance(), distance);
+}
+
 TEST_F(HostInterface, AStartAsNearAsTheMapCanGoKeepsTheStoredDistance) {
     start();
     settle();

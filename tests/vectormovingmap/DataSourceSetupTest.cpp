@@ -120,6 +120,17 @@ TEST_F(SourceSets, AServedPictureLiesOnItsTileTheRightWayRound) {
     EXPECT_NEAR(colorAt(middle) >> 8 & 0xFF, 256 * local.y, 2);
 }
 
+TEST_F(SourceSets, TheCompleteMapComesOnceTheSettingsNameItsServer) {
+    server.recordRequests();
+    settings.remove("VoskelTileServerURL"_S);
+    startSet(0);
+    const std::vector<VEDataKind> types = loaderTypes();
+    settings.set("VoskelTileServerURL"_S, server.url());
+    for (const char* layer : {"/tiles/layers/0", "/tiles/layers/5", "/tiles/layers/7", "/tiles/layers/8"})
+        EXPECT_TRUE(framesUntil([&] { return !server.requests(layer).empty(); })) << layer;
+    EXPECT_THAT(loaderTypes(), testing::UnorderedElementsAreArray(types));
+}
+
 TEST_F(SourceSets, TheCompleteMapHasNotamsWhileTheyAreWantedAndAPickLeadsToEachKindOfThing) {
     NotamService(server).publishDatabase(sampleNotams(BaseDate::currentTime()));
     settings.set("camera.positionLon"_S, 8.4);

@@ -327,10 +327,12 @@ bool BaseFile::commitAtomicWrite() {
     return isReplaced;
 }
 
-bool BaseFile::replaceWith(const void* bytes, std::size_t size) {
-    if (!beginAtomicWrite(false)) return false;
-    writeIO(bytes, size);
-    return commitAtomicWrite();
+bool BaseFile::replaceContents(BaseString* path, const void* bytes, std::size_t size) {
+    const auto file = makeRetained<BaseFile>(str(fileNames::decoded(platform::endOfLinks(systemPath(path)))));
+    if (!file->beginAtomicWrite(false)) return false;
+    platform::inheritAccess(file->atomicPath_, file->path_);
+    file->writeIO(bytes, size);
+    return file->commitAtomicWrite();
 }
 
 bool BaseFile::remove(uint32_t flags) {
@@ -364,11 +366,11 @@ BaseMutableBuffer* BaseFile::contentsAtPath(BaseString* path) {
 }
 
 bool BaseFile::writeStringToFile(BaseString* path, BaseString* string) {
-    return path && makeRetained<BaseFile>(path)->replaceWith(orEmpty(string)->utf8(), orEmpty(string)->length());
+    return path && replaceContents(path, orEmpty(string)->utf8(), orEmpty(string)->length());
 }
 
 bool BaseFile::writeBufferToPath(BaseString* path, BaseBuffer* buffer) {
-    return path && buffer && makeRetained<BaseFile>(path)->replaceWith(buffer->bytes(), buffer->length());
+    return path && buffer && replaceContents(path, buffer->bytes(), buffer->length());
 }
 
 bool BaseFile::deleteFile(BaseString* path, uint32_t flags) {

@@ -100,6 +100,7 @@ public:
     static BaseFile* fileAtPath(BaseString* path, OpenMode mode);
     static bool fileExistsAtPath(BaseString* path);
     static BaseMutableBuffer* contentsAtPath(BaseString* path);
+    /// What a link leads to is replaced, and the link stays. So do the permissions.
     static bool writeStringToFile(BaseString* path, BaseString* string);
     static bool writeBufferToPath(BaseString* path, BaseBuffer* buffer);
     /// True when the folder is there afterwards.
@@ -155,7 +156,7 @@ private:
     std::size_t readBytes(void* buffer, std::size_t size);
     /// The C library wants a seek between reading and writing.
     void turnTo(Transfer transfer);
-    bool replaceWith(const void* bytes, std::size_t size);
+    static bool replaceContents(BaseString* path, const void* bytes, std::size_t size);
 
     const std::string path_;  ///< as the system knows it
     std::string atomicPath_;  ///< where an atomic write collects the new content

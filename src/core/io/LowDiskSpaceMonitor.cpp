@@ -12,7 +12,6 @@
 namespace {
 
 constexpr double secondsBetweenMeasurements = 10;
-constexpr uint8_t timerId = 0;
 
 void showOrWithdrawAlert(bool shows) {
     constexpr BaseString* id = "kNoMoreDiskSpace"_S;
@@ -26,17 +25,20 @@ void showOrWithdrawAlert(bool shows) {
 
 LowDiskSpaceMonitor* LowDiskSpaceMonitor::instance() { return sharedInstance<LowDiskSpaceMonitor>(); }
 
-LowDiskSpaceMonitor::LowDiskSpaceMonitor() { startWatching(); }
-
-void LowDiskSpaceMonitor::startWatching() {
+LowDiskSpaceMonitor::LowDiskSpaceMonitor() {
     BaseTimer::startTimer(
-        secondsBetweenMeasurements, this, [this] { measure(); }, timerId, BaseTimer::AlsoNow);
+        secondsBetweenMeasurements, this, [this] { measure(); }, 0, BaseTimer::AlsoNow);
 }
 
 void LowDiskSpaceMonitor::measure() {
-    BaseString* folder = StoragePaths::privateDirectory();
-    const uint64_t forImportantData = BaseFile::availableDiskCapacity(folder);
-    setState(forImportantData, BaseFile::availableDiskCapacity(folder));
+    if (isSimulated_) return;
+    const uint64_t available = availableNow();
+    setState(available, available);
+}
+
+uint64_t LowDiskSpaceMonitor::availableNow() {
+    return isSimulated_ ? availableForImportantData()
+                        : BaseFile::availableDiskCapacity(StoragePaths::privateDirectory());
 }
 
 void LowDiskSpaceMonitor::setState(uint64_t forImportantData, uint64_t forOpportunisticData) {
@@ -59,8 +61,13 @@ void LowDiskSpaceMonitor::setState(uint64_t forImportantData, uint64_t forOpport
 }
 
 void LowDiskSpaceMonitor::simulateLowDiskSpace(uint64_t forImportantData, uint64_t forOpportunisticData) {
-    BaseTimer::cancelTimer(this, timerId);
+    isSimulated_ = true;
     setState(forImportantData, forOpportunisticData);
+}
+
+void LowDiskSpaceMonitor::stopSimulation() {
+    isSimulated_ = false;
+    measure();
 }
 
 static const RemoteClass<LowDiskSpaceMonitor> remote{

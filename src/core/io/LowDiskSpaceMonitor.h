@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "core/objects/BaseAutoreleaseInstance.h"
 #include "core/text/BaseString.h"
 #include "core/threads/LightMutex.h"
@@ -16,6 +18,8 @@ public:
     static constexpr uint64_t unknown = ~uint64_t{0};
     /// The last bytes, which are kept for settings and routes.
     static constexpr uint64_t reserve = 20'000'000;
+    /// Above that the disk is not low.
+    static constexpr uint64_t plenty = 200'000'000;
 
     /// Watches from the first call on.
     static LowDiskSpaceMonitor* instance();
@@ -27,21 +31,23 @@ public:
     uint64_t availableForImportantData() { return current().forImportantData; }  ///< bytes, or `unknown`
     uint64_t availableForOpportunisticData() { return current().forOpportunisticData; }
 
+    /// Measured now, for important data: between two looks of the monitor a fast line fills many megabytes.
+    uint64_t availableNow();
+
     void setState(uint64_t forImportantData, uint64_t forOpportunisticData);
 
     /// Stops watching and takes these numbers for the truth, until `stopSimulation`.
     void simulateLowDiskSpace(uint64_t forImportantData, uint64_t forOpportunisticData);
-    void stopSimulation() { startWatching(); }
+    void stopSimulation();
 
 private:
     struct Capacity {
         uint64_t forImportantData = unknown, forOpportunisticData = unknown;
 
-        bool isLowForImportantData() const { return forImportantData <= 200'000'000; }
+        bool isLowForImportantData() const { return forImportantData <= plenty; }
         bool isLowForOpportunisticData() const { return forOpportunisticData == 0 || isLowForImportantData(); }
     };
 
-    void startWatching();
     void measure();
     Capacity current() {
         LightMutex::ReadLock lock(lock_);
@@ -50,4 +56,5 @@ private:
 
     LightMutex lock_;
     Capacity capacity_;
+    std::atomic<bool> isSimulated_ = false;
 };

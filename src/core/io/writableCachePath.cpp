@@ -50,16 +50,17 @@ void bringBack(BaseString* substitute, BaseString* path) {
 }  // namespace
 
 BaseString* chooseCachePath(BaseString* path) {
+    const bool isNew = isMissing(path);
+    if (!isNew && !opens(path, BaseFile::OpenForReading)) return nullptr;
     const bool isWritable = canBeWritten(path);
-    const bool isKnown = isMissing(path) || opens(path, BaseFile::OpenForReading);
-    // A substitute that begins with nothing has another place: it must never come back in place of the file. Nor must
+    // A substitute that begins with nothing has another place: it must never come back in place of a file. Nor must
     // those of earlier versions, which had one place for both.
     BaseString* folder = formatted("%S%P%s", StoragePaths::temporaryDirectory(), BaseMD5::md5HexOfString(path),
-                                   isKnown ? "-copy" : "-new");
+                                   isNew ? "-new" : "-copy");
     BaseString* substitute = folder->stringByAppendingPathComponent(path->lastPathComponent());
     if (isWritable && isNewer(substitute, path)) bringBack(substitute, path);
     if (isWritable || !BaseFile::createDirectoryAtPath(folder, true) || !canBeWritten(substitute)) return path;
-    if (isKnown && isNewer(path, substitute) && !copyDatabase(path, substitute)) return path;
+    if (isNewer(path, substitute) && !copyDatabase(path, substitute)) return path;
     logWarning("%S can't be written; %S takes its place", path, substitute);
     return substitute;
 }
@@ -67,5 +68,6 @@ BaseString* chooseCachePath(BaseString* path) {
 BaseString* writableCachePath(BaseString* path) {
     // Never again for a file that may be open: closing it would take this process's locks off it.
     static BaseDictionary& chosen = *new BaseDictionary();
-    return cast<BaseString>(chosen.objectForKeyCreating(path, [path] { return chooseCachePath(path); }));
+    auto* place = cast<BaseString>(chosen.objectForKeyCreating(path, [path] { return chooseCachePath(path); }));
+    return place ? place : path;
 }

@@ -210,6 +210,22 @@ void SQLWrapper::close() {
     sqlite3_close_v2(connection_.exchange(nullptr));
 }
 
+bool SQLWrapper::canBeWritten() {
+    const Lock lock = scopedLock();
+    const auto canOnlyRead = [this] { return sqlite3_db_readonly(connection_, "main") == 1; };
+    if (!connection_ || mode_ & SQLMode::ReadOnly) return false;
+    if (!canOnlyRead()) return true;
+    if (!sqlite3_get_autocommit(connection_)) return false;
+    sqlite3* before = connection_.exchange(nullptr);
+    if (!openDB()) {
+        connection_ = before;
+        return false;
+    }
+    statements_->clear();
+    sqlite3_close_v2(before);
+    return !canOnlyRead();
+}
+
 bool SQLWrapper::replaceContent(SQLWrapper* source) {
     const Lock lock = scopedLock();
     int result = connection_ || openDB() ? copyPagesFrom(source) : SQLITE_CANTOPEN;
@@ -431,6 +447,9 @@ void SQLWrapper::noteErrorCode(int code) {
         case SQLITE_CORRUPT:
         case SQLITE_NOTADB:
             return noteDamage();
+        case SQLITE_FULL:
+            hasFileFailed_ = true;
+            return noteLackOfRoom();
         default:
             hasFileFailed_ = true;
     }
@@ -441,6 +460,23 @@ void SQLWrapper::noteErrorCode(int code) {
 void SQLWrapper::noteDamage() {
     if (damageCount_++ == 0 && mode_ & SQLMode::Replaceable)
         BaseFile::fileAtPath(damageMarkOf(path_), BaseFile::CreateIfMissing);
+}
+
+void SQLWrapper::noteLackOfRoom() {
+    constexpr uint64_t roomForAnyChange = 50'000'000;
+    if (BaseFile::availableDiskCapacity(path_) < roomForAnyChange) return;
+    if (damageCount_ > 0) return noteDamage();
+    if (doubt_ == Doubt::None) doubt_ = Doubt::Open;
+}
+
+void SQLWrapper::searchForDamageIfDoubtful() {
+    if (doubt_ != Doubt::Open) return;
+    BaseAutoreleaseInstance pool;
+    doubt_ = Doubt::Cleared;
+    SQLWrapper* reader = open(path_, SQLMode::ReadOnly | SQLMode::Unshared);
+    if (!reader) return;
+    reader->searchForDamage();
+    if (reader->damageCount() > 0) noteDamage();
 }
 
 void SQLWrapper::searchForDamage() {

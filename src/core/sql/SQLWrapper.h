@@ -80,6 +80,9 @@ public:
     bool closeIfReplaced();
     sqlite3* connection() const { return connection_; }  ///< null when closed
 
+    /// A file that could only be read when it was opened is opened anew, once for each call. Not within a transaction.
+    bool canBeWritten();
+
     /// Whether anything has failed because of the file itself: it is locked or write-protected, or its disk is full or
     /// gone. That says nothing about the content.
     bool hasFileFailed() const { return hasFileFailed_; }
@@ -87,6 +90,9 @@ public:
     uint32_t damageCount() const { return damageCount_; }
     /// Reads all of the file. What it finds is counted as well.
     void searchForDamage();
+    /// After a query was refused for lack of room though the disk has some, as damaged links between pages are told
+    /// too: searches once for damage, while others read on.
+    void searchForDamageIfDoubtful();
     /// Takes over all tables of another database in place of its own, at once for all who have the file open, also in
     /// other programs; an open transaction is lost. After a failure nothing has changed.
     bool replaceContent(SQLWrapper* source);
@@ -144,6 +150,7 @@ private:
     ColumnUnitKinds readUnitKinds(const char* table);
     void noteErrorCode(int code);
     void noteDamage();
+    void noteLackOfRoom();
 
     const Retained<BaseString> path_;
     const uint16_t mode_;
@@ -154,5 +161,7 @@ private:
     const Retained<BaseDictionary> functionOwners_ = makeRetained<BaseDictionary>();
     Retained<BaseString> lastQuery_, lastError_;
     std::atomic<uint32_t> damageCount_ = 0;
+    enum class Doubt : uint8_t { None, Open, Cleared };
+    std::atomic<Doubt> doubt_ = Doubt::None;
     std::atomic<bool> hasFileFailed_ = false;
 };

@@ -48,6 +48,17 @@ bool replaceFile(std::string_view from, std::string_view to) {
     return true;
 }
 
+void inheritAccess(std::string_view newFile, std::string_view replaced) {
+    const std::string path(newFile);
+    struct stat status {};
+    if (stat(std::string(replaced).c_str(), &status) != 0) return;
+    constexpr gid_t anyGroup = -1;
+    // Permissions for the owner alone must not lock out another one.
+    const bool hasOwner =
+        chown(path.c_str(), status.st_uid, status.st_gid) == 0 || chown(path.c_str(), status.st_uid, anyGroup) == 0;
+    if (hasOwner) chmod(path.c_str(), status.st_mode & (S_IRWXU | S_IRWXG | S_IRWXO));
+}
+
 FileStatus fileStatus(std::string_view path) {
     struct statx found {};
     if (statx(AT_FDCWD, std::string(path).c_str(), AT_STATX_SYNC_AS_STAT, STATX_BASIC_STATS | STATX_BTIME, &found) != 0)
@@ -75,6 +86,15 @@ bool setFileTimes(std::string_view path, int64_t accessed, int64_t modified) {
 bool isLink(std::string_view path) {
     struct stat status {};
     return lstat(std::string(path).c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+std::string endOfLinks(std::string_view path) {
+    constexpr int longestChain = 40;
+    std::filesystem::path end = filePath(path);
+    std::error_code error;
+    for (int i = 0; i < longestChain && !error && isLink(end.native()); ++i)
+        end = end.parent_path() / std::filesystem::read_symlink(end, error);
+    return error ? std::string(path) : utf8Path(end);
 }
 
 bool removeEntry(std::string_view path) { return std::remove(std::string(path).c_str()) == 0; }

@@ -144,6 +144,8 @@ bool replaceFile(std::string_view from, std::string_view to) {
                            ERROR_UNABLE_TO_MOVE_REPLACEMENT, ERROR_UNABLE_TO_MOVE_REPLACEMENT_2});
 }
 
+void inheritAccess(std::string_view, std::string_view) {}
+
 FileStatus fileStatus(std::string_view path) {
     const Entry entry(widened(path), FILE_READ_ATTRIBUTES);
     BY_HANDLE_FILE_INFORMATION found;
@@ -180,6 +182,16 @@ bool isLink(std::string_view path) {
     // Files that a cloud service brings when they are read are reparse points too, but no links.
     return found.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT &&
            (found.dwReserved0 == IO_REPARSE_TAG_SYMLINK || found.dwReserved0 == IO_REPARSE_TAG_MOUNT_POINT);
+}
+
+std::string endOfLinks(std::string_view path) {
+    if (!isLink(path)) return std::string(path);
+    const Entry target(widened(path), 0);
+    std::wstring name(32'768, L'\0');
+    name.resize(target.isOpen() ? GetFinalPathNameByHandleW(target.handle, name.data(), 32'768, 0) : 0);
+    constexpr std::wstring_view local = LR"(\\?\)", shared = LR"(\\?\UNC\)";
+    if (name.starts_with(shared)) return generic(LR"(\\)" + name.substr(shared.size()));
+    return name.starts_with(local) ? generic(name.substr(local.size())) : std::string(path);
 }
 
 bool removeEntry(std::string_view path) {

@@ -29,14 +29,6 @@ constexpr double displaySlot = 600;
 
 BaseConnectivityManager* network() { return BaseConnectivityManager::sharedManager(); }
 
-/// What the user looks at and flies with is loaded as long as there is any room, and what is for later while there is
-/// much.
-bool hasDiskRoomFor(BaseString* area) {
-    auto* disk = LowDiskSpaceMonitor::instance();
-    return area->hasPrefix("#"_S) ? disk->availableForImportantData() > LowDiskSpaceMonitor::reserve
-                                  : !disk->isLowForImportantData();
-}
-
 BaseString* digestOfWaypoints(BasePolygonT<BaseGeoPoint>* waypoints) {
     return BaseMD5::md5HexOfBytes(waypoints->points().data(), waypoints->points().size_bytes());
 }
@@ -72,6 +64,13 @@ void KeptAreas::follow() {
         updateAircraft();
     };
     NotificationCenter::subscribeLambda(source_, notification::vehicleMoved, followAircraft, NotifySubscriberThread);
+}
+
+bool KeptAreas::hasDiskRoomFor(BaseString* area) {
+    auto* disk = LowDiskSpaceMonitor::instance();
+    const auto unsaved = static_cast<uint64_t>(TileCache::unsavedBytesOfAllCaches());
+    return area->hasPrefix("#"_S) ? disk->availableNow() > LowDiskSpaceMonitor::reserve + unsaved
+                                  : !disk->isLowForImportantData();
 }
 
 // Any area

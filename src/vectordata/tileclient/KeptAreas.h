@@ -48,6 +48,10 @@ public:
         return !(kinds_ & AircraftRouteAndUser) || registered.isOnDisk(name, digest);
     }
 
+    /// What the user looks at and flies with is loaded as long as there is any room, and what is for later while there
+    /// is much.
+    static bool hasDiskRoomFor(BaseString* area);
+
     /// From now on hears of changes.
     void follow();
     /// Looks at every area anew, changed or not.

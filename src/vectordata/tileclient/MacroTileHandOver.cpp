@@ -19,19 +19,29 @@ bool MacroTileHandOver::replace(uint32_t id, BaseBuffer* macroTile) {
 }
 
 bool MacroTileHandOver::dropFormerTiles() {
-    CompactNumberSet* tiles = tilesHeldBy(TileCache::formerTilesId);
-    return tiles->isEmpty() || (dropTiles(*tiles, *make<CompactNumberSet>(std::vector{TileCache::formerTilesId})) &&
-                                records_.remove(TileCache::formerTilesId));
+    auto* former = make<CompactNumberSet>(std::vector{TileCache::formerTilesId});
+    return tilesHeldBy(TileCache::formerTilesId)->isEmpty() ||
+           (dropTilesOf(*former) && records_.remove(TileCache::formerTilesId));
 }
 
 bool MacroTileHandOver::withdraw(const CompactNumberSet& ids) {
-    auto* tiles = make<CompactNumberSet>();
+    bool isAnyHeld = false;
     for (const uint32_t id : ids.numbers()) {
-        CompactNumberSet* held = tilesHeldBy(id);
-        if (!held->isEmpty() && !records_.distrust(id)) return false;
-        tiles->unite(*held);
+        if (tilesHeldBy(id)->isEmpty()) continue;
+        if (!records_.distrust(id)) return false;
+        isAnyHeld = true;
     }
-    return tiles->isEmpty() || (records_.commit() && dropTiles(*tiles, ids));
+    return !isAnyHeld || (records_.commit() && dropTilesOf(ids));
+}
+
+CompactNumberSet* MacroTileHandOver::tilesHeldOnlyBy(const CompactNumberSet& ids) {
+    auto* tiles = make<CompactNumberSet>();
+    for (const uint32_t id : ids.numbers()) tiles->unite(*tilesHeldBy(id));
+    if (tiles->isEmpty()) return tiles;
+    forEachRecord([&](uint32_t id, const CompactNumberSet& held) {
+        if (!ids.contains(id)) tiles->subtract(held);
+    });
+    return tiles;
 }
 
 CompactNumberSet* MacroTileHandOver::holdersOf(const std::function<bool(uint32_t tile)>& test) {
@@ -46,11 +56,9 @@ CompactNumberSet* MacroTileHandOver::tilesHeldBy(uint32_t id) {
     return tilesInMacroTile(cast<BaseBuffer>(records_.data(TileCache::signedId(id))));
 }
 
-bool MacroTileHandOver::dropTiles(CompactNumberSet& tiles, const CompactNumberSet& formerHolders) {
-    forEachRecord([&](uint32_t id, const CompactNumberSet& held) {
-        if (!formerHolders.contains(id)) tiles.subtract(held);
-    });
-    return tiles.isEmpty() || partner_.dropTiles(encodeMacroTile(tiles));
+bool MacroTileHandOver::dropTilesOf(const CompactNumberSet& ids) {
+    CompactNumberSet* tiles = tilesHeldOnlyBy(ids);
+    return tiles->isEmpty() || partner_.dropTiles(encodeMacroTile(*tiles));
 }
 
 void MacroTileHandOver::forEachRecord(const std::function<void(uint32_t id, const CompactNumberSet& tiles)>& use) {

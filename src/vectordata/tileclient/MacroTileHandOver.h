@@ -29,12 +29,14 @@ public:
     bool dropFormerTiles();
     /// Takes from the partner what these macro tiles hold, and no others. After a success their records may go.
     bool withdraw(const CompactNumberSet& ids);
+    /// What the partner has for the sake of these macro tiles alone.
+    CompactNumberSet* tilesHeldOnlyBy(const CompactNumberSet& ids);
     /// The macro tiles with at least one such tile.
     CompactNumberSet* holdersOf(const std::function<bool(uint32_t tile)>& test);
 
 private:
     CompactNumberSet* tilesHeldBy(uint32_t id);
-    bool dropTiles(CompactNumberSet& tiles, const CompactNumberSet& formerHolders);
+    bool dropTilesOf(const CompactNumberSet& ids);
     void forEachRecord(const std::function<void(uint32_t id, const CompactNumberSet& tiles)>& use);
 
     TileCache& records_;

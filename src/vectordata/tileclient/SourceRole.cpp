@@ -84,6 +84,10 @@ void DisplayRole::join() {
     };
     on(processMacroTileName_, &DisplayRole::processMacroTile);
     on(deleteMacroTileName_, &DisplayRole::deleteMacroTile);
+    // Where another program has held this source's file, the partner has begun without it.
+    VDDatabaseServerSource* macro = partner();
+    if (macro && macro->isStarted())
+        macro->runOnThread([macro] { static_cast<MacroRole&>(*macro->role_).compareWithPartner(); });
 }
 
 bool DisplayRole::cameWithMacroTile(uint32_t id) const {
@@ -101,6 +105,12 @@ bool DisplayRole::deleteTiles(const CompactNumberSet& tiles) {
     return std::ranges::all_of(tiles.numbers(), isKeptOrDeleted);
 }
 
+int64_t DisplayRole::sizeOf(const CompactNumberSet& tiles) {
+    std::vector<uint32_t> own = tiles.numbers();
+    std::erase_if(own, [this](uint32_t id) { return cameWithMacroTile(id); });
+    return PairedRole::sizeOf(*make<CompactNumberSet>(std::move(own)));
+}
+
 bool DisplayRole::distrust(uint32_t id) {
     return cameWithMacroTile(id) && source_.fetchedAgain_->insert(id) &&
            source_.cache_->distrust(id, TileCache::macroMark);
@@ -110,6 +120,23 @@ void DisplayRole::tilesWereLost(const TileTest& isLost) {
     if (VDDatabaseServerSource* macro = partner())
         macro->runOnThread([macro, isLost] { static_cast<MacroRole&>(*macro->role_).distrustMacroTilesWith(isLost); });
     source_.refreshAreas();
+}
+
+void DisplayRole::metadataArrived(double requestTime, bool isNewEdition) {
+    PairedRole::metadataArrived(requestTime, isNewEdition);
+    doubtFormerMacroTiles();
+}
+
+void DisplayRole::partnerHasMetadata() {
+    if (doubtFormerMacroTiles()) source_.refreshAreas();
+}
+
+/// The server may publish the partner's new edition after this source's. What its macro tiles have brought until then
+/// has counted as new, and may have replaced what was.
+bool DisplayRole::doubtFormerMacroTiles() {
+    VDDatabaseServerSource* macro = partner();
+    const double time = macro ? roleOf(macro).editionTime() : editionOfMacroTiles_;
+    return std::exchange(editionOfMacroTiles_, time) != time && source_.cache_->doubtMacroContents();
 }
 
 void DisplayRole::processMacroTile(NotificationMessage& message) {
@@ -165,7 +192,6 @@ void MacroRole::join() {
         source_.runOnThread([this] { compareWithPartner(); });  // before it looks at any area
 }
 
-/// The partner's file may have been lost, replaced by an older one, or left with holes by an earlier version.
 void MacroRole::compareWithPartner() {
     VDDatabaseServerSource* display = partner();
     const int64_t count = display ? exchangeCount(*display->cache_, 0) : 0;
@@ -209,6 +235,11 @@ bool MacroRole::prepareToStore(uint32_t id, BaseString*&, BaseObject*& data) {
 
 bool MacroRole::deleteTiles(const CompactNumberSet& tiles) {
     return handOver_.withdraw(tiles) && SourceRole::deleteTiles(tiles);
+}
+
+int64_t MacroRole::sizeOf(const CompactNumberSet& tiles) {
+    VDDatabaseServerSource* display = partner();
+    return display ? display->cache_->sizeOf(*handOver_.tilesHeldOnlyBy(tiles)) : 0;
 }
 
 /// The route may not be known yet, so tiles go only while what that needs can be fetched.

@@ -24,6 +24,8 @@ public:
     virtual bool prepareToStore(uint32_t /*id*/, BaseString*& /*md5*/, BaseObject*& /*data*/) { return true; }
     /// Deletes tiles that no area needs, but for those that the partner counts on.
     virtual bool deleteTiles(const CompactNumberSet& tiles);
+    /// What deleting tiles would free, in bytes.
+    virtual int64_t sizeOf(const CompactNumberSet& tiles) { return source_.cache_->sizeOf(tiles); }
     /// What the present edition lacks goes once all that the areas need of that edition is there.
     virtual void dropFormerEdition() {}
 
@@ -44,6 +46,7 @@ public:
     PairedRole(VDDatabaseServerSource& source, VDDatabaseServerSourcePair* pair);
 
     void metadataArrived(double requestTime, bool isNewEdition) override;
+    double editionTime() const { return editionTime_; }
 
 protected:
     static PairedRole& roleOf(VDDatabaseServerSource* partner) { return static_cast<PairedRole&>(*partner->role_); }
@@ -71,8 +74,10 @@ public:
     using PairedRole::PairedRole;
 
     void join() override;
+    void metadataArrived(double requestTime, bool isNewEdition) override;
     bool prepareToStore(uint32_t id, BaseString*& md5, BaseObject*& data) override;
     bool deleteTiles(const CompactNumberSet& tiles) override;
+    int64_t sizeOf(const CompactNumberSet& tiles) override;
     bool distrust(uint32_t id) override;
     void tilesWereLost(const TileTest& isLost) override;
 
@@ -80,8 +85,12 @@ public:
 
 private:
     VDDatabaseServerSource* partner() const override;
+    void partnerHasMetadata() override;
+    bool doubtFormerMacroTiles();
     void processMacroTile(NotificationMessage& message);
     void deleteMacroTile(NotificationMessage& message);
+
+    double editionOfMacroTiles_ = 0;  ///< when the partner got the edition that they are of
 };
 
 /// Fetches macro tiles, hands over what they hold, and keeps a record of each.
@@ -94,10 +103,13 @@ public:
     bool isInStep() override { return hasSameEdition(); }
     bool prepareToStore(uint32_t id, BaseString*& md5, BaseObject*& data) override;
     bool deleteTiles(const CompactNumberSet& tiles) override;
+    int64_t sizeOf(const CompactNumberSet& tiles) override;
     void dropFormerEdition() override;
     bool hasChecksums() const override { return false; }
     void tilesWereLost(const TileTest& isLost) override;
 
+    /// The partner's file may have been lost, replaced by an older one, or left with holes by an earlier version.
+    void compareWithPartner();
     /// The macro tiles with such contents no longer count. False when some still do.
     bool distrustMacroTilesWith(const TileTest& isLost);
 
@@ -105,7 +117,6 @@ private:
     VDDatabaseServerSource* partner() const override;
     void partnerHasMetadata() override { source_.refreshAreas(); }
     bool ask(BaseString* request, BaseBuffer* macroTile);
-    void compareWithPartner();
     void requestTilesList();
 
     MacroTileHandOver handOver_;

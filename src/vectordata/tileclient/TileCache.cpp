@@ -7,6 +7,7 @@
 #include "core/formats/BaseMD5.h"
 #include "core/formats/JSONParser.h"
 #include "core/io/BaseFile.h"
+#include "core/io/LowDiskSpaceMonitor.h"
 #include "core/objects/Description.h"
 #include "core/sql/SQLCursor.h"
 #include "core/text/Format.h"
@@ -18,7 +19,7 @@ namespace {
 
 /// Another one would delete every chart that users keep for offline use.
 constexpr int32_t version = 12;
-std::atomic<int64_t> totalSize = 0;
+std::atomic<int64_t> totalSize = 0, totalNewBytes = 0;
 /// Among the stored values of a connection: the serial number of the cache that may write.
 constexpr BaseString* writerKey = "tileCacheWriter"_S;
 
@@ -66,15 +67,15 @@ BaseString* textOf(BaseDictionary* metadata) {
 
 // The file and its transactions
 
-TileCache::~TileCache() {
-    release(database_);
-    setSize(0);
-}
+TileCache::TileCache(BaseString* path) : path(path), file_(path), size_(totalSize), newBytes_(totalNewBytes) {}
 
-bool TileCache::open() {
-    SQLWrapper* database = SQLWrapper::open(path, SQLMode::Keep16Statements, createTables, hasOurVersion);
+TileCache::~TileCache() { release(database_); }
+
+bool TileCache::open(BaseString* substitute) {
+    if (substitute) file_ = substitute;
+    SQLWrapper* database = SQLWrapper::open(file_, SQLMode::Keep16Statements, createTables, hasOurVersion);
     if (!database) return false;
-    BaseFile::deleteFile(draftOf(path));
+    BaseFile::deleteFile(draftOf(file_));
     database_ = retain(database);
     takeOver(database);
     readTag(database);
@@ -115,7 +116,7 @@ void TileCache::readTag(SQLWrapper* database) {
     for (const auto& [id, tile] : newTiles_)
         if (tile.md5 && isSameEdition) tagTiles_->insert(static_cast<uint32_t>(id));
     hasUnsavedTiles_ = !newTiles_.empty();
-    setSize(BaseFile::fileSizeAtPath(path) + newBytes_);
+    size_.set(BaseFile::fileSizeAtPath(file_) + newBytes_);
 }
 
 bool TileCache::recoverFromRollback(SQLWrapper* database) {
@@ -128,6 +129,13 @@ bool TileCache::beginTransaction(SQLWrapper* database) {
     if (isReplaced(database)) return false;
     recoverFromRollback(database);
     if (!hasTransaction(database)) {
+        const sqlite3* connection = database->connection();
+        if (!database->canBeWritten()) return false;
+        if (database->connection() != connection) dataVersion_ = 0;  // each connection counts its own
+        // On a full disk even a deletion lacks the room for a journal of what it replaces.
+        const bool hasRoom =
+            LowDiskSpaceMonitor::instance()->availableForImportantData() > LowDiskSpaceMonitor::reserve;
+        database->executeQuery(hasRoom ? "PRAGMA journal_mode=DELETE"_S : "PRAGMA journal_mode=MEMORY"_S);
         if (!database->executeQuery("BEGIN IMMEDIATE"_S)) return false;
         followOtherPrograms();
     }
@@ -153,10 +161,10 @@ bool TileCache::commit() {
     if (!write("COMMIT"_S)) return false;
     isInTransaction_ = hasUnsavedTiles_ = false;
     freedPages_ = 0;
-    setSize(BaseFile::fileSizeAtPath(path));
+    size_.set(BaseFile::fileSizeAtPath(file_));
     const std::lock_guard changing(newTilesMutex_);
     newTiles_.clear();
-    newBytes_ = 0;
+    newBytes_.set(0);
     return true;
 }
 
@@ -170,9 +178,8 @@ bool TileCache::writeNewTiles() {
     });
 }
 
-void TileCache::setSize(int64_t bytes) { totalSize += bytes - size_.exchange(bytes); }
-
 int64_t TileCache::sizeOfAllCaches() { return totalSize; }
+int64_t TileCache::unsavedBytesOfAllCaches() { return totalNewBytes; }
 
 // Metadata
 
@@ -202,10 +209,16 @@ bool TileCache::saveMetadata(BaseDictionary* metadata, BaseString* tag) {
 
 // Rebuilding a damaged file
 
+bool TileCache::isDamaged() const {
+    SQLWrapper* database = database_;
+    database->searchForDamageIfDoubtful();
+    return database->damageCount() > 0;
+}
+
 CompactNumberSet* TileCache::rebuild(const Rescue& rescue) {
     commit();
     SQLWrapper* database = database_;
-    BaseString* draftPath = draftOf(path);
+    BaseString* draftPath = draftOf(file_);
     BaseFile::deleteFile(draftPath);
     Retained<SQLWrapper> draft = openDraft(draftPath);
     bool isWritten = draft && draft->executeQuery("BEGIN"_S);

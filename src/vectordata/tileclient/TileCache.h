@@ -10,6 +10,7 @@
 #include "core/values/LockedObjectSlot.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
+#include "vectordata/tileclient/SummedBytes.h"
 
 /// The file in which a tile-server source keeps its layer: the metadata, the tiles, which of them are valid under the
 /// current tag, and which areas needed which.
@@ -30,12 +31,13 @@ public:
     /// Identifiers that are no tile's are negative in the file and in requests.
     static constexpr int64_t signedId(uint32_t id) { return id > 0xFFFFFFC0 ? static_cast<int32_t>(id) : int64_t{id}; }
 
-    explicit TileCache(BaseString* path) : path(path) {}
+    explicit TileCache(BaseString* path);
     ~TileCache();
 
-    /// A file of another version or kind begins anew. A cache that has the file open already, as that of a source which
-    /// was dropped a moment ago, loses what it has not committed and can only read from now on.
-    bool open();
+    /// In that place, if the file has a substitute. A file of another version or kind begins anew. A cache that has the
+    /// file open already, as that of a source which was dropped a moment ago, loses what it has not committed and can
+    /// only read from now on.
+    bool open(BaseString* substitute = nullptr);
     bool isOpen() const { return database_ != nullptr; }
     /// False when changes have been lost or still wait.
     bool commit();
@@ -44,8 +46,8 @@ public:
     /// Takes over the tag and the valid tiles that another program may have written. Each transaction does so, too.
     void followOtherPrograms();
 
-    /// Whether a query has met damage in the file.
-    bool isDamaged() const { return database_.load()->damageCount() > 0; }
+    /// Whether a query has met damage in the file. Reads all of it where there is doubt.
+    bool isDamaged() const;
     struct Rescue {
         BaseDictionary* metadata;
         bool checksumsFit;  ///< not those of the records of macro tiles
@@ -60,6 +62,7 @@ public:
     /// In bytes; between commits an estimate.
     int64_t size() const { return size_; }
     static int64_t sizeOfAllCaches();
+    static int64_t unsavedBytesOfAllCaches();
 
     // Metadata
 
@@ -67,7 +70,8 @@ public:
     BaseDictionary* readMetadata();
     /// Commits, or else changes nothing. Under a new tag no tile is valid yet.
     bool saveMetadata(BaseDictionary* metadata, BaseString* tag);
-    BaseString* tag() const { return tag_; }
+    /// Any write may meet another one, which another program has begun.
+    BaseString* tag() const { return BaseObject::retainAutorelease(tag_.get()); }
 
     // Tiles
 
@@ -77,6 +81,8 @@ public:
         std::optional<int32_t> code;  ///< in place of bytes
     };
     std::optional<Row> row(int64_t id);
+    /// Of these tiles, as it counts for `size`.
+    int64_t sizeOf(const CompactNumberSet& tiles);
     /// A buffer, a number for a code, or null.
     BaseObject* data(int64_t id);
     /// Runs work that reads tiles; false, with nothing done, where it would have to wait for a writer.
@@ -106,6 +112,8 @@ public:
     bool store(uint32_t id, BaseString* md5, BaseObject* data);
     /// Makes a stored tile valid under the current tag.
     void confirm(uint32_t id);
+    /// What came with macro tiles alone is no longer valid, but stays. False when there was none.
+    bool doubtMacroContents();
     /// Takes validity and checksum from a tile, so that it will be fetched again. The mark replaces the checksum.
     bool distrust(uint32_t id, BaseString* mark = nullptr);
     /// The tile no longer belongs to a macro tile, but stays as valid as it was.
@@ -148,13 +156,13 @@ private:
     /// Looks whether SQLite has ended the transaction by itself, and then forgets what was lost with it.
     bool recoverFromRollback(SQLWrapper* database);
     void readTag(SQLWrapper* database);
-    void setSize(int64_t bytes);
     bool describeRescuedTiles(SQLWrapper* file, const CompactNumberSet& tiles, BaseDictionary* metadata);
 
     const int64_t serialNumber_ = nextSerialNumber();
+    Retained<BaseString> file_;                    ///< the path, or that of the substitute
     std::atomic<SQLWrapper*> database_ = nullptr;  ///< owned; set once
     mutable LockedObjectSlot<SQLWrapper> draft_;   ///< has all tiles while the file is filled anew; else null
-    std::atomic<int64_t> size_ = 0;
+    SummedBytes size_;
     Retained<BaseString> tag_;
     Retained<CompactNumberSet> tagTiles_ = makeRetained<CompactNumberSet>();
     mutable LockedObjectSlot<CompactNumberSet> existingTiles_;
@@ -172,5 +180,5 @@ private:
     std::optional<NewTile> newTile(int64_t id) const;
     mutable std::mutex newTilesMutex_;
     std::map<int64_t, NewTile> newTiles_;  ///< since the last commit
-    int64_t newBytes_ = 0;
+    SummedBytes newBytes_;
 };

@@ -61,6 +61,15 @@ std::optional<TileCache::Row> TileCache::row(int64_t id) {
     return found;
 }
 
+int64_t TileCache::sizeOf(const CompactNumberSet& tiles) {
+    int64_t size = 0;
+    for (const uint32_t id : tiles.numbers()) {
+        BaseAutoreleaseInstance pool;
+        if (const std::optional<Row> tile = row(signedId(id))) size += costOfRow(tile->length);
+    }
+    return size;
+}
+
 BaseObject* TileCache::data(int64_t id) {
     if (const auto tile = newTile(id)) return BaseObject::retainAutorelease(tile->data.get());
     SQLWrapper* database = readable();
@@ -117,8 +126,8 @@ bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
         const std::lock_guard changing(newTilesMutex_);
         newTiles_[signedId(id)] = {md5, data};
     }
-    newBytes_ += lengthOf(data);
-    setSize(size_ + costOfRow(lengthOf(data)) - (old ? costOfRow(old->length) : 0));
+    newBytes_.set(newBytes_ + lengthOf(data));
+    size_.set(size_ + costOfRow(lengthOf(data)) - (old ? costOfRow(old->length) : 0));
     if (md5)
         tagTiles_->insert(id);
     else
@@ -129,7 +138,7 @@ bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
     if (newBytes_ <= mostBytesInMemory || commit()) return true;
     const std::lock_guard changing(newTilesMutex_);
     newTiles_.erase(signedId(id));
-    newBytes_ -= lengthOf(data);
+    newBytes_.set(newBytes_ - lengthOf(data));
     tagTiles_->remove(id);
     return false;
 }
@@ -138,6 +147,20 @@ bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
 bool TileCache::isWritten(uint32_t id) { return !newTile(signedId(id)) || commit(); }
 
 void TileCache::confirm(uint32_t id) { hasUnsavedTiles_ |= tagTiles_->insert(id); }
+
+bool TileCache::doubtMacroContents() {
+    std::vector<uint32_t> trusted = tagTiles_->numbers();
+    const auto cameWithMacroTile = [this](uint32_t id) {
+        BaseAutoreleaseInstance pool;
+        const std::optional<Row> tile = row(signedId(id));
+        return tile && objectsAreEqual(tile->md5, macroMark);
+    };
+    if (std::erase_if(trusted, cameWithMacroTile) == 0) return false;
+    tagTiles_ = makeRetained<CompactNumberSet>(std::move(trusted));
+    hasUnsavedTiles_ = true;
+    commit();
+    return true;
+}
 
 bool TileCache::distrust(uint32_t id, BaseString* mark) {
     if (!isWritten(id)) return false;
@@ -157,7 +180,7 @@ bool TileCache::remove(uint32_t id) {
     if (!old) return true;
     if (!isWritten(id)) return false;
     if (!write("DELETE FROM tiles WHERE id=?"_S, signedId(id))) return false;
-    setSize(size_ - costOfRow(old->length));
+    size_.set(size_ - costOfRow(old->length));
     tagTiles_->remove(id);
     hasUnsavedTiles_ = true;
 
@@ -177,15 +200,16 @@ void TileCache::vacuum() {
 CompactNumberSet* TileCache::extendArea(BaseString* name, BaseString* checksum, CompactNumberSet* tiles) {
     int64_t id = 0;
     BaseBuffer* listed = nullptr;
+    BaseString* edition = tag();
     if (database_.load()->executeQuery(
             "SELECT id,tiles_list FROM areas WHERE name=? AND checksum=? AND tag=? AND expired_time IS NULL"_S, name,
-            checksum, tag_.get(), &id, &listed)) {
+            checksum, edition, &id, &listed)) {
         CompactNumberSet* all = decodeTileList(listed);
         if (all->unite(*tiles)) write("UPDATE areas SET tiles_list=? WHERE id=?"_S, encodeTileList(*all), id);
         return all;
     }
     expireArea(name);
-    write("INSERT INTO `areas` VALUES(NULL,?,?,?,NULL,?,?)"_S, name, checksum, BaseDate::currentTime(), tag_.get(),
+    write("INSERT INTO `areas` VALUES(NULL,?,?,?,NULL,?,?)"_S, name, checksum, BaseDate::currentTime(), edition,
           encodeTileList(*tiles));
     return tiles;
 }

@@ -28,6 +28,8 @@ constexpr BaseString* schema =
     R"(CREATE TABLE "areas"("name" TEXT PRIMARY KEY, "location" TEXT, "type" INTEGER, "radius" REAL_m, "timestamp" REAL_s) WITHOUT ROWID;
 CREATE UNIQUE INDEX areaTimestamps ON areas(timestamp);)"_S;
 
+enum Timer : uint8_t { openingTimer, writingTimer };
+
 /// In one step this removes both the row of that name and the row of that timestamp.
 constexpr BaseString* insertion = R"(INSERT OR REPLACE INTO "areas" VALUES(?,?,?,?,?))"_S;
 
@@ -102,6 +104,11 @@ const RemoteClass<VDCacheAreasSettings> remote{
 
 VDCacheAreasSettings* VDCacheAreasSettings::shared() { return sharedInstance<VDCacheAreasSettings>(); }
 
+void VDCacheAreasSettings::saveForTheNextStart() {
+    auto* shared = static_cast<VDCacheAreasSettings*>(sharedInstanceHolder<VDCacheAreasSettings>().existingInstance());
+    if (shared) shared->writeChangesSoon();
+}
+
 VDCacheAreasSettings::VDCacheAreasSettings()
     : table_(SQLWrapper::openWithCreationQuery(":memory:"_S, SQLMode::ReadWrite, schema)),
       areas_(make<BaseDictionary>()) {
@@ -110,11 +117,11 @@ VDCacheAreasSettings::VDCacheAreasSettings()
     if (openFile()) return;
     const auto tryAgain = [this] {
         if (!openFile()) return;
-        BaseTimer::cancelTimer(this, 0);
+        BaseTimer::cancelTimer(this, openingTimer);
         announceChange(nullptr);
     };
     constexpr double pauseBetweenOpenings = 15;  // seconds
-    BaseTimer::startTimer(pauseBetweenOpenings, this, tryAgain);
+    BaseTimer::startTimer(pauseBetweenOpenings, this, tryAgain, openingTimer);
 }
 
 VDCacheAreasSettings::~VDCacheAreasSettings() = default;
@@ -126,6 +133,7 @@ bool VDCacheAreasSettings::openFile() {
     if (opened && !file_.get()) {
         file_.set(opened);
         isAheadOfFile_ = !readFile();
+        if (isAheadOfFile_) tryAgainLater();
     }
     return file_.get() != nullptr;
 }
@@ -169,23 +177,46 @@ void VDCacheAreasSettings::change(BaseString* name, const Statement& statement) 
         statement(table_);
         load();
         if (!objectsAreEqual(before, getAllAreas())) {
-            DiskWriter::write([=, self = Retained(this), name = Retained(name)] { self->write(name, statement); });
-            ++unwrittenChanges_;
+            unwrittenChanges_.push_back(statement);
+            writeChangesSoon();
         }
     }
     announceChange(name);
 }
 
-void VDCacheAreasSettings::write(BaseString* name, const Statement& statement) {
-    bool isWritten = false;
-    runLoggingExceptions("Saving an area", [&] { isWritten = statement(file_.get()); });
+std::optional<VDCacheAreasSettings::Statement> VDCacheAreasSettings::nextChange() {
+    const auto lock = table_->scopedLock();
+    return unwrittenChanges_.empty() ? std::nullopt : std::optional(unwrittenChanges_.front());
+}
+
+void VDCacheAreasSettings::writeChanges() {
+    SQLWrapper* file = file_.get();
+    while (const std::optional<Statement> change = nextChange()) {
+        bool isWritten = false;
+        runLoggingExceptions("Saving an area", [&] { isWritten = file->canBeWritten() && (*change)(file); });
+        if (!isWritten && !hasReadableAreas(file)) return tryAgainLater();
+        const auto lock = table_->scopedLock();
+        unwrittenChanges_.pop_front();
+        if (!isWritten) isAheadOfFile_ = true;
+    }
+    if (!isAheadOfFile_) return;
+    if (!hasReadableAreas(file)) return tryAgainLater();  // before the lock, for which the host's thread may wait
     {
         const auto lock = table_->scopedLock();
-        isAheadOfFile_ |= !isWritten;
-        if (--unwrittenChanges_ > 0 || !isAheadOfFile_) return;
+        if (!unwrittenChanges_.empty()) return;
         isAheadOfFile_ = !readFile();
     }
-    announceChange(name);
+    announceChange(nullptr);
+}
+
+void VDCacheAreasSettings::writeChangesSoon() {
+    DiskWriter::write([self = Retained(this)] { self->writeChanges(); });
+}
+
+void VDCacheAreasSettings::tryAgainLater() {
+    constexpr double pause = 5;  // seconds
+    BaseTimer::startTimer(
+        pause, this, [this] { writeChangesSoon(); }, writingTimer, BaseTimer::OneShot);
 }
 
 void VDCacheAreasSettings::announceChange(BaseString* name) {

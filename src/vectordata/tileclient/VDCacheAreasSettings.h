@@ -1,5 +1,9 @@
 #pragma once
 
+#include <atomic>
+#include <deque>
+#include <optional>
+
 #include "core/containers/BaseDictionary.h"
 #include "core/text/BaseString.h"
 #include "core/values/LockedObjectSlot.h"
@@ -18,12 +22,15 @@ class SQLWrapper;
 /// A corridor follows its route when that is saved or renamed, and leaves copies of it alone.
 ///
 /// One shared instance, for any thread. Each change is announced with `notification::userAreasChanged`, and is on the
-/// disk a moment later: nobody waits for that. What the disk refuses is taken back, and that is announced as well.
+/// disk a moment later, or once the file can be read: nobody waits for that. What the disk refuses is taken back, and
+/// that is announced as well.
 class VDCacheAreasSettings final : public Object<"VDCacheAreasSettings"> {
 public:
     enum AreaType : int32_t { kAreaTypeWaypoint = 0, kAreaTypeRoute = 1 };
 
     static VDCacheAreasSettings* shared();
+    /// Tries once more to write what still waits. Call before `DiskWriter::finish`.
+    static void saveForTheNextStart();
     VDCacheAreasSettings();
     ~VDCacheAreasSettings() override;
 
@@ -50,8 +57,11 @@ private:
     bool openFile();
     /// Runs a statement that changes that area here and, if it did change anything, in the file.
     void change(BaseString* name, const Statement& statement);
-    /// The latter, on the writer's thread.
-    void write(BaseString* name, const Statement& statement);
+    /// The latter, on the writer's thread. Changes wait for a file that can't even be read.
+    void writeChanges();
+    void writeChangesSoon();
+    void tryAgainLater();
+    std::optional<Statement> nextChange();
     void announceChange(BaseString* name);
     /// False, with the areas as they were, when that fails.
     bool readFile();
@@ -62,7 +72,7 @@ private:
 
     LockedObjectSlot<SQLWrapper> file_;  ///< null until it could be opened
     const Retained<SQLWrapper> table_;   ///< the same in memory; its lock is also for the next two
-    int32_t unwrittenChanges_ = 0;
-    bool isAheadOfFile_ = false;  ///< the file has refused a change that is still here
+    std::deque<Statement> unwrittenChanges_;
+    std::atomic<bool> isAheadOfFile_ = false;  ///< the file has refused a change that is still here
     LockedObjectSlot<BaseDictionary> areas_;
 };

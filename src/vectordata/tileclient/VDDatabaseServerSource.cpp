@@ -6,6 +6,7 @@
 #include "core/formats/BaseMD5.h"
 #include "core/io/LowDiskSpaceMonitor.h"
 #include "core/io/dataFolders.h"
+#include "core/io/isMissing.h"
 #include "core/io/writableCachePath.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
@@ -27,9 +28,14 @@ BaseString* defaultCachePath(BaseString* serverURL, BaseString* layerText, uint3
     const char* kind = "";
     if (options & VDDatabaseServerSource::Macro) kind = "_Macro";
     if (options & VDDatabaseServerSource::Display) kind = "_Display";
-    BaseString* digest = BaseMD5::md5HexOfString(formatted("%S%s", serverURL, kind));
-    return writableCachePath(
-        tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText)));
+    const auto pathFor = [=](BaseString* address) {
+        BaseString* digest = BaseMD5::md5HexOfString(formatted("%S%s", address, kind));
+        return tilesCacheFolderPath()->stringByAppendingPathComponent(formatted("tiles_%.8s_%s.db", digest, layerText));
+    };
+    // One server, whether its address ends with a slash or not; its file may have been named by either.
+    BaseString* address = serverURL->stringByRemovingTrailingSlash();
+    BaseString *path = pathFor(address), *other = pathFor(formatted("%S/", address));
+    return isMissing(path) && BaseFile::fileExistsAtPath(other) ? other : path;
 }
 
 uint8_t keptAreasOf(uint32_t options) {
@@ -59,7 +65,7 @@ VDDatabaseServerSource::VDDatabaseServerSource(uint32_t layer, CubicTilesInViewF
     role_ = std::make_unique<SourceRole>(*this);
     useMetadata(nullptr);
     observeSettings();
-    answerWithCachePath();
+    answerBeforeOpening();
 }
 
 VDDatabaseServerSource::~VDDatabaseServerSource() = default;
@@ -102,17 +108,18 @@ bool VDDatabaseServerSource::open() {
 bool VDDatabaseServerSource::openCache() {
     std::lock_guard lock(opening_);
     if (cache_->isOpen()) return true;
+    BaseString* place = writableCachePath(cache_->path);
     if (options_ & (Record | Replay)) {
         BaseString* path = taskLogPath_ ? taskLogPath_.get() : cache_->path->stringByReplacingPathExtension("csv"_S);
         const auto begin = options_ & Replay ? TaskLog::beginReplay : TaskLog::beginRecording;
-        taskLog_ = begin(path, cache_->path, startTime_);
+        taskLog_ = begin(path, place, startTime_);
         if (!taskLog_) {
             logError("Cannot use the task log %S", path);
             return false;
         }
     }
-    logDebug("Using cache file for raster %s", cache_->path.get());
-    return cache_->open();
+    logDebug("Using cache file for raster %s", place);
+    return cache_->open(place);
 }
 
 bool VDDatabaseServerSource::init() {
@@ -185,6 +192,7 @@ void VDDatabaseServerSource::runTasks() {
                                            this);
             });
         } else {
+            cache_->endTransaction();  // an area of which nothing is missing has begun one all the same
             waitForQueuedWork(tasks_.secondsUntilNext());
         }
     });

@@ -11,6 +11,7 @@
 #include "vectordata/tileclient/KeptAreas.h"
 #include "vectordata/tileclient/ServerContact.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
+#include "vectordata/tileclient/SummedBytes.h"
 
 namespace notification {
 /// All tasks are over; "done" counts them. The sender of the first two is the source.
@@ -162,12 +163,15 @@ private:
     TaskResult closeArea(Task& task);
     void onMaintenanceTimer();
     void followOtherPrograms();
+    bool canMakeRoomForAreas();
+    void queueCleaning();
     void queueShrink(bool isFullClean, BaseString* contextName);
     TaskResult findOutdatedCache(Task& task);
     TaskResult deleteOutdatedCache(Task& task);
 
     // Answers to the questions above
-    void answerWithCachePath();
+    void answer(BaseString* query, std::function<BaseObject*(NotificationMessage&)> result);
+    void answerBeforeOpening();
     void answerQueries();
     bool hasOnDisk(BaseString* area, BaseString* digest);
     BaseDictionary* cacheInformationForTile(TileAbstract* tile);
@@ -198,4 +202,6 @@ private:
     // Once only, since the damage may be the server's, or that of a failing disk.
     const Retained<CompactNumberSet> fetchedAgain_;
     bool hasRebuiltCache_ = false;
+    static std::atomic<int64_t> totalOutdatedBytes_;
+    SummedBytes outdatedBytes_{totalOutdatedBytes_};  ///< known only while an area waits for room
 };

@@ -109,20 +109,26 @@ void VDDatabaseServerSource::getCachePaths() {
 
 // Answering
 
-void VDDatabaseServerSource::answerWithCachePath() {
-    const auto answer = [this](NotificationMessage& query) {
+void VDDatabaseServerSource::answer(BaseString* query, std::function<BaseObject*(NotificationMessage&)> result) {
+    const auto handler = [this, result = std::move(result)](NotificationMessage& message) {
+        message.data->setObjectForKey(result(message), getPath());
+    };
+    NotificationCenter::subscribe(this, query, handler, NotifySync);
+}
+
+/// Nothing is complete while another program keeps a source from opening its cache.
+void VDDatabaseServerSource::answerBeforeOpening() {
+    const auto tellPath = [this](NotificationMessage& query) {
         query.data->setObjectForKey(cache_->path->lastPathComponent(), cache_->path);
     };
-    NotificationCenter::subscribe(this, cachePathsQuery, answer, NotifySync);
+    NotificationCenter::subscribe(this, cachePathsQuery, tellPath, NotifySync);
+    answer(onDiskQuery, [this](NotificationMessage& query) {
+        auto* subject = query.sender<BaseDictionary>();
+        return boxed(hasOnDisk(subject->stringForKey("area"_S), subject->stringForKey("digest"_S)));
+    });
 }
 
 void VDDatabaseServerSource::answerQueries() {
-    const auto answer = [this](BaseString* name, std::function<BaseObject*(NotificationMessage&)> result) {
-        const auto handler = [this, result = std::move(result)](NotificationMessage& query) {
-            query.data->setObjectForKey(result(query), getPath());
-        };
-        NotificationCenter::subscribe(this, name, handler, NotifySync);
-    };
     answer(statusQuery,
            [this](NotificationMessage&) { return isLayerMissing_ ? Dict() : areas_.registered.statuses(); });
     answer(tileQuery,
@@ -130,10 +136,6 @@ void VDDatabaseServerSource::answerQueries() {
     answer(genericQuery, [this](NotificationMessage&) { return genericCacheInformation(); });
     answer(queuesQuery, [this](NotificationMessage&) { return tasks_.descriptions(); });
 
-    answer(onDiskQuery, [this](NotificationMessage& query) {
-        auto* subject = query.sender<BaseDictionary>();
-        return boxed(hasOnDisk(subject->stringForKey("area"_S), subject->stringForKey("digest"_S)));
-    });
     const auto tellWhetherRouteIsCached = [](NotificationMessage& query) {
         query.data->setObjectForKey(
             isOnDiskInAllLayers(KeptAreas::routeArea, KeptAreas::digestOf(KeptAreas::routeArea)), "kHaveKnownData"_S);

@@ -183,6 +183,11 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
         return kTaskDone;
     }
     if (code) return keepTile(id, checksum, code);
+    BaseString* area = task.arguments->stringForKey("area"_S);
+    if (area && !KeptAreas::hasDiskRoomFor(area)) {
+        refreshAreas();  // which ends the downloads of all that lack room
+        return kTaskFailed;
+    }
 
     BaseString* url = task.arguments->stringForKey("url"_S, ""_S);
     if (BaseString::getLength(urlMatch_) > 0)

@@ -3,8 +3,11 @@
 #include "core/io/LowDiskSpaceMonitor.h"
 #include "vectordata/tileclient/SourceRole.h"
 #include "vectordata/tileclient/TileCache.h"
+#include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectordata/tileclient/VDDatabaseServerSource.h"
 #include "vectordata/tileclient/tileProtocol.h"
+
+std::atomic<int64_t> VDDatabaseServerSource::totalOutdatedBytes_ = 0;
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
     followOtherPrograms();
@@ -13,11 +16,30 @@ void VDDatabaseServerSource::onMaintenanceTimer() {
 
     const bool isDiskFull =
         LowDiskSpaceMonitor::instance()->availableForOpportunisticData() <= LowDiskSpaceMonitor::reserve;
+    if (isDiskFull || getTotalAutoCacheSize() > getAutoCacheSizeLimit() || canMakeRoomForAreas()) queueCleaning();
+}
+
+/// Whether a user's area waits for room, and outdated tiles of all sources take enough.
+bool VDDatabaseServerSource::canMakeRoomForAreas() {
+    auto* disk = LowDiskSpaceMonitor::instance();
+    const auto isAnyWaiting = [] {
+        for (BaseString* name : *VDCacheAreasSettings::shared()->getNeighborhoodNameList())
+            if (getDownloadStatusForArea(name) == kVDDownloadNoSpace) return true;
+        return false;
+    };
+    outdatedBytes_.set(0);
+    if (!disk->isLowForImportantData() || !isAnyWaiting()) return false;
+    CompactNumberSet* tiles = cache_->tilesListedOnlyBy(*cache_->outdatedAreaRows(false));
+    tiles->subtract(*areas_.registered.tiles());
+    outdatedBytes_.set(role_->sizeOf(*tiles));
+    return disk->availableNow() + static_cast<uint64_t>(totalOutdatedBytes_) > LowDiskSpaceMonitor::plenty;
+}
+
+void VDDatabaseServerSource::queueCleaning() {
     const auto isCleaning = [](const Task& task) {
         return task.job == Job::kFindOutdatedCache || task.job == Job::kDeleteOutdatedCache;
     };
-    if ((isDiskFull || getTotalAutoCacheSize() > getAutoCacheSizeLimit()) && !tasks_.contains(isCleaning) &&
-        BaseConnectivityManager::sharedManager()->isInternetAvailable())
+    if (!tasks_.contains(isCleaning) && BaseConnectivityManager::sharedManager()->isInternetAvailable())
         tasks_.add(Job::kFindOutdatedCache, Priority::kFindOutdatedCache,
                    Dict("fullClean"_S, false, "onlyInReach"_S, true), tasks_.newAreaContext("#CacheClean"_S));
 }
@@ -84,5 +106,6 @@ TaskResult VDDatabaseServerSource::deleteOutdatedCache(Task& task) {
     else
         for (const uint32_t row : rows->numbers()) cache_->removeAreaRow(row);
     cache_->vacuum();
+    if (!rest && cache_->commit() && canMakeRoomForAreas()) queueCleaning();
     return kTaskDone;
 }

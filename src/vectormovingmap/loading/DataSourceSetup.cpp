@@ -2,6 +2,7 @@
 
 #include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
+#include "communication/URLHelper.h"
 #include "core/io/BaseFile.h"
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
@@ -107,11 +108,12 @@ void DataSourceSetup::addSourceSet(int32_t set) {
 
 void DataSourceSetup::addCompleteMap() {
     isCompleteMap_ = true;
-    VDDatabaseServerSource* elevation = sharedElevationSource();
+    onSettingChange("VoskelTileServerURL"_S, &DataSourceSetup::followTileServer);
+    hasTileServer_ = URLHelper::sharedInstance()->hasTileServer();
     onNotification(notification::satellitePackageInstalled, &DataSourceSetup::setUpSatellite);
     add<WeatherStationLoader>(WeatherStationsLoader::resourcePath());
     background_.addSource(make<AdvisoriesLoader>(), isSet(setting::advisoriesOnMap));
-    add<TerrainSurfaceLoader>(elevation, TerrainSurfaceLoader::kShadedRelief);
+    setUpTerrain();
     add<MeridiansAndParallelsLoader>();
     background_.addSource(make<TileCacheInfoLoader>(), isSet("show_tile_status"_S));
     add<AllHPKFilesLoader>();
@@ -132,6 +134,19 @@ void DataSourceSetup::addCompleteMap() {
 
     // Deletes the caches of other servers. The smaller sets must not: they lack layers that this one needs.
     VDDatabaseServerSource::getCachePaths();
+}
+
+/// The settings may have been out of reach at the start. Another address counts from the next start.
+void DataSourceSetup::followTileServer() {
+    if (hasTileServer_ || !URLHelper::sharedInstance()->hasTileServer()) return;
+    hasTileServer_ = true;
+    setUpTerrain();
+    setUpBaseMap();
+}
+
+void DataSourceSetup::setUpTerrain() {
+    remove({kTerrain});
+    add<TerrainSurfaceLoader>(sharedElevationSource(), TerrainSurfaceLoader::kShadedRelief);
 }
 
 void DataSourceSetup::setUpBaseMap() {
@@ -206,8 +221,12 @@ VDDatabaseServerSource* DataSourceSetup::serverSource(uint32_t layer, uint32_t o
 /// A source of terrain, from which the shared elevation sampler reads too from now on.
 VDDatabaseServerSource* DataSourceSetup::sharedElevationSource() {
     VDDatabaseServerSource* source = serverSource(kVDServerLayerTerrain);
-    elevationSource_ = source;
-    shareElevation();
+    // Not here: another program may hold the file.
+    background_.runOnThread([this, source = Weak(source)] {
+        elevationSource_ = source.get();
+        elevation_ = nullptr;
+        shareElevation();
+    });
     return source;
 }
 

@@ -42,6 +42,8 @@ private:
 
     void addSourceSet(int32_t set);
     void addCompleteMap();
+    void followTileServer();
+    void setUpTerrain();
     void setUpBaseMap();
     void setUpSatellite();
     void setUpNotams();
@@ -64,7 +66,7 @@ private:
     void applyTileStatusSetting();
 
     VectorMovingMapDataBackgroundLoader& background_;
-    bool isCompleteMap_ = false;
+    bool isCompleteMap_ = false, hasTileServer_ = false;
     Weak<VDDatabaseServerSource> elevationSource_;
     Retained<ElevationSampler> elevation_;  ///< null while the source can't be opened
 };

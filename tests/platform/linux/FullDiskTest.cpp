@@ -3,9 +3,11 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "communication/BaseCurlHttpRequest.h"
 #include "core/io/BaseFile.h"
+#include "core/io/LowDiskSpaceMonitor.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "fixtures/PlainWaypointFile.h"
@@ -15,6 +17,7 @@
 #include "server/HttpServer.h"
 #include "vectordata/loader/LoaderTest.h"
 #include "vectordata/loader/legacy/LegacyWaypointsLoader.h"
+#include "vectordata/tileclient/TileCache.h"
 
 namespace {
 
@@ -98,6 +101,27 @@ TEST(FullDisk, HasRoomForANewDatabaseInPlaceOfTheOldOne) {
     EXPECT_TRUE(old->replaceContent(next));
     int content = 0;
     EXPECT_TRUE(old->executeQuery("SELECT name FROM data"_S, &content) && content == 2);
+}
+
+TEST(FullDisk, LetsOutdatedTilesGo) {
+    const BaseAutoreleaseInstance pool;
+    const SmallDisk disk;
+    if (!disk.isThere) GTEST_SKIP() << "only an administrator can make a file system";
+    constexpr uint32_t tileCount = 100;
+    BaseString* path = str(disk.folder.path("tiles.db"));
+    TileCache cache(path);
+    ASSERT_TRUE(cache.open() && cache.saveMetadata(Dict(), "tag"_S));
+    BaseBuffer* tile = BaseBuffer::bufferWithBytes(std::string(20'000, '.').data(), 20'000);
+    for (uint32_t id = 1; id <= tileCount; ++id) ASSERT_TRUE(cache.store(id, "a"_S, tile));
+    ASSERT_TRUE(cache.commit());
+    std::ofstream(disk.folder.path("all the rest")) << std::string(5 << 20, 'x');
+    ASSERT_EQ(BaseFile::availableDiskCapacity(path), 0u);
+
+    LowDiskSpaceMonitor::instance()->simulateLowDiskSpace(0, 0);
+    for (uint32_t id = 1; id <= tileCount; ++id) EXPECT_TRUE(cache.remove(id)) << id;
+    EXPECT_TRUE(cache.commit());
+    LowDiskSpaceMonitor::instance()->stopSimulation();
+    EXPECT_GT(BaseFile::availableDiskCapacity(path), 1'000'000u);
 }
 
 TEST(FullDisk, HidesAdvisoriesOnlyUntilThereIsRoom) {

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <sys/fsuid.h>
 
+#include <optional>
+
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
 #include "core/io/StoragePaths.h"
@@ -35,6 +37,37 @@ void addTile(BaseString* path) {
 }
 
 }  // namespace
+
+TEST(ReadOnlyCache, IsWrittenOnceThatIsPossible) {
+    if (geteuid() != 0) GTEST_SKIP() << "only an administrator can act for others";
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("a.db"));
+    addTile(path);
+    std::optional<AsOtherUser> user(std::in_place);
+    SQLWrapper* cache = SQLWrapper::open(path, SQLMode::ReadWrite);
+    ASSERT_TRUE(cache);
+    EXPECT_FALSE(cache->canBeWritten());
+    int32_t count = 0;
+    EXPECT_TRUE(cache->executeQuery("SELECT count(*) FROM tiles"_S, &count) && count == 1) << "it can be read";
+    user.reset();
+    EXPECT_TRUE(cache->canBeWritten() && cache->executeQuery("INSERT INTO tiles VALUES(2)"_S));
+}
+
+TEST(ReadOnlyCache, HasNoSubstituteWhileItCannotEvenBeRead) {
+    if (geteuid() != 0) GTEST_SKIP() << "only an administrator can act for others";
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("a.db"));
+    addTile(path);
+    std::filesystem::permissions(path->utf8(), std::filesystem::perms::none);
+    {
+        const AsOtherUser user;
+        EXPECT_EQ(writableCachePath(path)->view(), path->view());
+        EXPECT_FALSE(SQLWrapper::open(path, SQLMode::ReadWrite));
+    }
+    EXPECT_EQ(countOf(writableCachePath(path)), 1);
+}
 
 TEST(ReadOnlyCache, HasASubstituteWhoseGainsComeBack) {
     if (geteuid() != 0) GTEST_SKIP() << "only an administrator can act for others";

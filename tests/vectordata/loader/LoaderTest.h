@@ -8,6 +8,7 @@
 
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/ParallelFor.h"
+#include "fixtures/eventually.h"
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/loader/VectorLoaderAbstract.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
@@ -49,6 +50,10 @@ protected:
     int updates() {
         BaseThread::getRenderingThread()->runQueuedFunctions();
         return updates_.exchange(0);
+    }
+
+    bool isUpdatedSoon() {
+        return eventually([this] { return updates() > 0; });
     }
 
     static BaseDictionary* load(VectorLoaderAbstract* loader, TileCubic* tile) {

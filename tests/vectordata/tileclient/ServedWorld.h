@@ -108,7 +108,7 @@ protected:
 
     Retained<Source> makeSource(uint32_t layer, uint32_t options) {
         BaseAutoreleaseInstance pool;
-        auto made = makeRetained<Source>(layer, finder, options, server.url(),
+        auto made = makeRetained<Source>(layer, finder, options, serverURL ? serverURL.get() : server.url(),
                                          hasOwnNames ? formatted("%u.db", layer) : nullptr);
         made->pace = pace;
         BaseObject::storedValues(made)->setObjectForKey(token.get(), "token"_S);
@@ -213,7 +213,8 @@ protected:
     const Retained<CubicTilesInViewFinder> finder = makeRetained<CubicTilesInViewFinder>(1024u);
     const Retained<BaseString> listener = str("a loader");
     Source::Pace pace{.firstRetry = 0.02, .longestSilence = 20, .commitDelay = 0.02, .maintenanceInterval = 0.05};
-    bool hasOwnNames = true;  ///< "LAYER.db"
+    bool hasOwnNames = true;         ///< "LAYER.db"
+    Retained<BaseString> serverURL;  ///< null for the one above
     Retained<Source> source, macro;
     Retained<VDDatabaseServerSourcePair> pair;
 };

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <random>
 
@@ -249,6 +250,28 @@ TEST_F(ServerAreas, TheLastRoomOnADiskIsForWhatTheUserLooksAtAndFliesWith) {
     EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloaded));
 }
 
+TEST_F(ServerAreas, AnAreaThatWaitsForRoomGetsThatOfOutdatedTilesIfItIsEnough) {
+    constexpr uint64_t plenty = LowDiskSpaceMonitor::plenty;
+    auto* disk = LowDiskSpaceMonitor::instance();
+    for (const bool isPair : {false, true}) {
+        keep("gone"_S, sydney);
+        ASSERT_TRUE(isPair ? startPair() : start());
+        ASSERT_TRUE(reaches("gone"_S, kVDDownloaded) && has(sydney));
+        VDCacheAreasSettings::shared()->removeNeighborhood("gone"_S);
+        disk->simulateLowDiskSpace(plenty - 10'000'000, plenty);
+        keep("home"_S, zurich);
+        ASSERT_TRUE(reaches("home"_S, kVDDownloadNoSpace));
+        std::this_thread::sleep_for(std::chrono::duration<double>(5 * pace.maintenanceInterval));
+        EXPECT_TRUE(has(sydney)) << "it would not be enough";
+        disk->simulateLowDiskSpace(plenty - 2000, plenty);
+        EXPECT_TRUE(soon([&] { return !has(sydney); }));
+        disk->simulateLowDiskSpace(plenty + 1, plenty + 1);
+        EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+        VDCacheAreasSettings::shared()->removeNeighborhood("home"_S);
+        stop();
+    }
+}
+
 TEST_F(ServerAreas, PeersKeepAnAreaAskAboutItAndClearItAway) {
     const auto ask = [](const char* method, const std::string& arguments = "") {
         return remoteCall(nullptr, (std::string("VDDatabaseServerSource::") + method).c_str(), arguments.c_str());
@@ -426,6 +449,25 @@ TEST_F(MacroTiles, FollowThePartnerWhateverTheServerCallsTheirEditions) {
     settings.set("VoskelTileLayerTag.0"_S, "map third"_S);  // so that only the partner looks for new metadata
     EXPECT_TRUE(soon([&] { return has(zurich, "third"); }));
     EXPECT_TRUE(reaches("home"_S, kVDDownloaded));
+}
+
+TEST_F(MacroTiles, OfTheLastEditionDoNotCountAsNewOnceTheirSuccessorsAreThere) {
+    const auto second = TileLayer::fromTiles("second", {{"max_lod", "3"}}, allTiles("second"));
+    service.publish(0, second);
+    lookAt(zurich);
+    ASSERT_TRUE(startPair());
+    ASSERT_TRUE(soon([&] { return has(zurich, "second"); }));
+    flyTo(zurich);
+    ASSERT_TRUE(soon([&] { return has(zurich, "first"); })) << "the server's macro tiles are still those";
+    lookAt(lima);
+    flyTo(lima);
+    settle(macro);
+
+    service.publish(8, second.macroLayer(2));
+    settings.set("VoskelTileLayerTag.8"_S, "second"_S);  // so that the source looks for new metadata
+    ASSERT_TRUE(soon([&] { return has(lima, "second"); }));
+    lookAt(zurich);
+    EXPECT_TRUE(soon([&] { return has(zurich, "second"); }));
 }
 
 TEST_F(MacroTiles, OfAnyTagAreFetchedAgainWhenThePartnersFileWasLost) {
@@ -710,6 +752,25 @@ TEST_F(UserAreas, AreTakenBackWhenTheDiskRefusesThem) {
     EXPECT_EQ(areas->count(), 1u);
     EXPECT_EQ(areas->dictionaryForKey("home"_S)->doubleForKey("radius"_S), 1000);
     EXPECT_GT(changes->all->count(), 2u);
+}
+
+TEST_F(UserAreas, WaitForAFileThatAnotherProgramHolds) {
+    keep("old"_S, zurich, 1000);
+    DiskWriter::finish();
+    BaseString* path = StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S);
+    sqlite3_busy_timeout(SQLWrapper::open(path, SQLMode::ReadWrite)->connection(), 0);
+    const Retained other = SQLWrapper::open(path, SQLMode::ReadWrite | SQLMode::Unshared);
+    ASSERT_TRUE(other->executeQuery("BEGIN EXCLUSIVE"_S));
+    keep("new"_S, lima, 1000);
+    VDCacheAreasSettings::shared()->removeNeighborhood("old"_S);
+    DiskWriter::finish();
+    ASSERT_TRUE(other->executeQuery("COMMIT"_S));
+    VDCacheAreasSettings::saveForTheNextStart();
+    DiskWriter::finish();
+    for (VDCacheAreasSettings* areas : {VDCacheAreasSettings::shared(), make<VDCacheAreasSettings>()}) {
+        EXPECT_TRUE(areas->getAllAreas()->containsKey("new"_S));
+        EXPECT_FALSE(areas->getAllAreas()->containsKey("old"_S));
+    }
 }
 
 TEST_F(UserAreas, AreKeptAsideWhenTheirFileIsDamaged) {

@@ -368,6 +368,56 @@ TEST_F(ServerSource, LetsOthersWriteWhileItWaitsForTheServer) {
     EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("0.db-journal")))) << "downloaded means saved";
 }
 
+TEST_F(ServerSource, LetsOthersWriteWhileItHasNothingToDo) {
+    keep("home"_S, zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    stop();
+    pace.commitDelay = pace.maintenanceInterval = 1000;
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("home"_S, kVDDownloaded));
+    settle(source);
+    BaseAutoreleaseInstance pool;
+    SQLWrapper* other = SQLWrapper::open(str(folder.path("0.db")), SQLMode::ReadWrite | SQLMode::Unshared);
+    ASSERT_TRUE(other);
+    EXPECT_TRUE(other->executeQuery("UPDATE bake SET version=version"_S));
+}
+
+TEST_F(ServerSource, StopsLoadingWhenTheDiskRunsFullMeanwhile) {
+    pace.maintenanceInterval = 1000;
+    const std::string first = pathOfTile(idAt(zurich, 0));
+    LowDiskSpaceMonitor::instance()->simulateLowDiskSpace(30'000'000, 30'000'000);
+    server.setFault(first, Fault::Silence);
+    lookAt(zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return requests(first) == 1; }));
+    LowDiskSpaceMonitor::instance()->simulateLowDiskSpace(20'000'000, 20'000'000);
+    server.setFault(first, Fault::None);
+    EXPECT_TRUE(reaches("#CurrentDisplay"_S, kVDDownloadNoSpace));
+    EXPECT_FALSE(has(zurich));
+}
+
+TEST_F(ServerSource, KnowsItsServerWithAndWithoutASlashAtTheEnd) {
+    hasOwnNames = false;
+    const std::string address = server.url()->stringByRemovingTrailingSlash()->utf8();
+    const auto nameFor = [&](const std::string& text) {
+        return folder.path(formatted("tiles_%.8s_0.db", BaseMD5::md5HexOfString(str(text)))->utf8());
+    };
+    for (const std::string& first : {address, address + "/"}) {
+        for (const std::string& next : {address, address + "/"}) {
+            BaseAutoreleaseInstance pool;
+            const std::string known = nameFor(first);
+            BaseFile::writeStringToFile(str(known), "as an earlier version has named it"_S);
+            for (const std::string& file : {nameFor(address), nameFor(address + "/")})
+                if (file != known) BaseFile::deleteFile(str(file));
+            serverURL = str(next);
+            ASSERT_TRUE(start());
+            stop();
+            EXPECT_GT(BaseFile::fileSizeAtPath(str(known)), 4096) << first << " and " << next;
+        }
+    }
+}
+
 TEST_F(ServerSource, LeavesItsCacheToTheSourceThatReplacesIt) {
     BaseString* path = str(folder.path("0.db"));
     BaseBuffer* bytes = BaseBuffer::bufferWithBytes("tile", 4);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "aeronautics/wp/waypointNotifications.h"
 #include "core/geometry/polygonFromEncodedText.h"
 #include "core/images/BaseImage.h"
 #include "core/notifications/NotificationCenter.h"
@@ -13,6 +12,7 @@
 #include "geography/tiles/TileCubic.h"
 #include "vectordata/filters/VDAirspacesFilter.h"
 #include "vectordata/loader/legacy/airspaceIconImage.h"
+#include "vectordata/loader/legacy/followUserFile.h"
 #include "vectordata/loader/styledShapes.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
@@ -76,12 +76,7 @@ LegacyAirspacesLoader::LegacyAirspacesLoader(BaseString* path, Type type, uint16
     ensureAeroMessagesRegistered();
     NotificationCenter::subscribe(this, notification::airspaceFilterChanged,
                                   [this](NotificationMessage&) { postLoaderUpdated(); });
-    for (BaseString* name :
-         {notification::userWaypointsChanged, notification::userAirspacesChanged})  // one file has both
-        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) {
-            openSource();  // there may be another file in its place
-            postLoaderUpdated();
-        });
+    followUserFile(this);
     registerPayloadGetter(this);
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "aeronautics/wp/WaypointsLoaderLegacy.h"
-#include "aeronautics/wp/waypointNotifications.h"
 #include "core/formats/JSONParser.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/SQLCursor.h"
@@ -12,6 +11,7 @@
 #include "geography/tiles/TileCubic.h"
 #include "geography/waypointKeys.h"
 #include "vectordata/filters/VDWaypointFilter.h"
+#include "vectordata/loader/legacy/followUserFile.h"
 #include "vectordata/loader/legacy/mortonIndex.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
@@ -97,12 +97,7 @@ LegacyWaypointsLoader::LegacyWaypointsLoader(BaseString* path, Type type)
     NotificationCenter::subscribe(this, notification::waypointFilterChanged, [this](NotificationMessage& message) {
         if (message.sender() == filter_.get()) postLoaderUpdated();
     });
-    for (BaseString* name :
-         {notification::userWaypointsChanged, notification::userAirspacesChanged})  // one file has both
-        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) {
-            openSource();
-            postLoaderUpdated();
-        });
+    followUserFile(this);
 }
 
 LegacyWaypointsLoader::~LegacyWaypointsLoader() = default;
@@ -111,7 +106,7 @@ bool LegacyWaypointsLoader::openSource() {
     const std::lock_guard onlyOne(opening_);
     BaseAutoreleaseInstance pool;
     SQLWrapper* database = openWithMortonIndex(path_, type == VEDataKind::kUserWaypoint);
-    database_.set(database);
+    if (database) database_.set(database);  // else the last one is still better than none
     return database != nullptr;
 }
 

@@ -106,9 +106,20 @@ TEST_F(PlainWaypoints, AreShownWhereTheyAreAfterAnyChange) {
     run("UPDATE waypoints SET waypoint_longitude = 10, waypoint_latitude = 50 WHERE waypoint_id = 'MOVED'");
     NotificationCenter::notify(notification::userWaypointsChanged,
                                Dict("waypoint_longitude"_S, there.longitude, "waypoint_latitude"_S, there.latitude));
-    EXPECT_EQ(updates(), 1);
+    EXPECT_TRUE(isUpdatedSoon());
     EXPECT_THAT(shownIn(tile), ElementsAre("FIRST"));
     EXPECT_THAT(shownIn(tileAt(there, 6)), UnorderedElementsAre("MOVED", "NEW"));
+}
+
+TEST_F(PlainWaypoints, StayWhileTheirFileCannotBeRead) {
+    file.addWaypoint("HOME", WaypointType::Fix, here);
+    opened(loader);
+    const std::string aside = folder.path("held"), path = file.path->utf8();
+    std::filesystem::rename(path, aside);
+    std::filesystem::create_directory(path);
+    NotificationCenter::notify(notification::userWaypointsChanged);
+    EXPECT_TRUE(isUpdatedSoon());
+    EXPECT_THAT(shownIn(tile), ElementsAre("HOME"));
 }
 
 TEST_F(PlainWaypoints, AreReadFromTextsToo) {
@@ -231,7 +242,7 @@ TEST_F(PlainAirspaces, ChangesOfFileAndFilterAreFollowedAndDamagedZonesLeftOut) 
     file.addZone("no numbers", AirspaceType::D, {{8, 47}, {8.1, 47.1}, {NAN, 47}, {INFINITY, 1e300}});
     run("UPDATE zones SET zone_polygon = 'damaged' WHERE id = 2; UPDATE zones SET zone_polygon = NULL WHERE id = 3");
     NotificationCenter::notify(notification::userAirspacesChanged);
-    EXPECT_EQ(updates(), 1);
+    EXPECT_TRUE(isUpdatedSoon());
     EXPECT_THAT(idsIn(load(loader, tile)), testing::AllOf(testing::Contains(1), testing::Each(testing::AnyOf(1, 4))));
     for (const int64_t id : {2, 3}) EXPECT_FALSE(payloadOf(id)->containsKey("icon"_S));
     EXPECT_TRUE(payloadOf(4));
@@ -281,11 +292,13 @@ TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1));
     ASSERT_TRUE(BaseFile::movePath(other.path, file.path));
     NotificationCenter::notify(notification::userAirspacesChanged);
+    EXPECT_TRUE(isUpdatedSoon());
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2));
     EXPECT_STREQ(orEmpty(payloadOf(2))->stringForKey("zone_name"_S, ""_S)->utf8(), "new");
 
     ASSERT_TRUE(BaseFile::deleteFile(file.path));
     NotificationCenter::notify(notification::userAirspacesChanged);
+    EXPECT_TRUE(isUpdatedSoon());
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2)) << "out of reach is not gone";
 }
 

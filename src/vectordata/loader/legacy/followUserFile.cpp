@@ -1,0 +1,27 @@
+#include "vectordata/loader/legacy/followUserFile.h"
+
+#include "aeronautics/wp/waypointNotifications.h"
+#include "core/notifications/NotificationCenter.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "core/threads/BaseTimer.h"
+#include "vectordata/loader/VectorLoaderAbstract.h"
+
+namespace {
+
+void reopen(VectorLoaderAbstract* loader) {
+    runAsync([loader = Retained(loader)] {
+        constexpr double pause = 5;  // seconds
+        const bool isOpen = loader->openSource();
+        loader->postLoaderUpdated();
+        if (!isOpen)
+            BaseTimer::startTimer(
+                pause, loader, [loader = loader.get()] { reopen(loader); }, 0, BaseTimer::OneShot);
+    });
+}
+
+}  // namespace
+
+void followUserFile(VectorLoaderAbstract* loader) {
+    for (BaseString* name : {notification::userWaypointsChanged, notification::userAirspacesChanged})
+        NotificationCenter::subscribe(loader, name, [loader](NotificationMessage&) { reopen(loader); });
+}
