@@ -69,8 +69,8 @@ void KeptAreas::follow() {
 bool KeptAreas::hasDiskRoomFor(BaseString* area) {
     auto* disk = LowDiskSpaceMonitor::instance();
     const auto unsaved = static_cast<uint64_t>(TileCache::unsavedBytesOfAllCaches());
-    return area->hasPrefix("#"_S) ? disk->availableNow() > LowDiskSpaceMonitor::reserve + unsaved
-                                  : !disk->isLowForImportantData();
+    return disk->availableNow() > LowDiskSpaceMonitor::reserve + unsaved &&
+           (area->hasPrefix("#"_S) || !disk->isLowForImportantData());
 }
 
 // Any area

@@ -27,8 +27,10 @@ bool VDDatabaseServerSource::canMakeRoomForAreas() {
             if (getDownloadStatusForArea(name) == kVDDownloadNoSpace) return true;
         return false;
     };
-    outdatedBytes_.set(0);
-    if (!disk->isLowForImportantData() || !isAnyWaiting()) return false;
+    if (!disk->isLowForImportantData() || !isAnyWaiting()) {
+        outdatedBytes_.set(0);
+        return false;
+    }
     CompactNumberSet* tiles = cache_->tilesListedOnlyBy(*cache_->outdatedAreaRows(false));
     tiles->subtract(*areas_.registered.tiles());
     outdatedBytes_.set(role_->sizeOf(*tiles));
