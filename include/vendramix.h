@@ -63,6 +63,10 @@ void mtResize(mtLibrary* map, int32_t x, int32_t y, int32_t width, int32_t heigh
  *     button released   0x202  0x205  0x208
  *     mouse moved       0x200
  *     wheel turned      0x20A  wParam has the travel in bits 16 to 31, signed: 120 for a notch away from the user
+ *
+ * With presses and moves, wParam tells which buttons are held, as on Windows: the sum of 1 for the left one, 2 for the
+ * right one and 16 for the middle one. So the map notices a release that another window has swallowed. A host that
+ * doesn't know them always sends 0.
  */
 void mtHandleWndMsg(mtLibrary* map, uint32_t message, uint64_t wParam, int64_t lParam);
 

@@ -254,6 +254,7 @@ RequestError HttpTransfer::transfer(const Question& question, int64_t offset, Ba
     isFollowed_ = isFollowed(handle);
     const bool isMisnamed = code == CURLE_BAD_CONTENT_ENCODING && !isPacked(handle);
     curl_easy_reset(handle);
+    curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // also for its end, or that changes the host's signal handlers
 
     auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
     logDebug("HTTP %s took % .1k for %q", question.body ? "POST" : "GET", duration, question.url);

@@ -15,6 +15,9 @@ BaseDictionary* touch(BaseString* finger, BasePointT<double> point) {
     return Dict(finger, make<OGLTouchEvent>(finger, point));
 }
 
+/// Buttons that are held, in the wParam of presses and moves. Hosts may leave it at 0.
+enum HeldButton : uint64_t { Left = 0x01, Right = 0x02, Middle = 0x10 };
+
 double wheelAmount(uint64_t wParam) {
     constexpr double travelOfNotch = 120, amountOfNotch = 150;
     return static_cast<int16_t>(wParam >> 16) / travelOfNotch * amountOfNotch;
@@ -51,25 +54,31 @@ void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoi
     const Point point{static_cast<double>(mouse.x) - frame.x, static_cast<double>(frame.y) + frame.height - mouse.y};
     switch (message) {
         case Move:
-            return move(point);
+            if (!hasLostRelease(wParam)) return move(point);
+            endDrag(point);
+            endPinch();
+            return endRotation();
         case LeftDown:
             endDrag(point);
             endPinch();
             endRotation();
             isLeftButtonDown_ = true;
+            gestureButton_ = wParam & Left;
             return touchManager_->touchesBegan(touch(firstFinger, point));
         case LeftUp:
             return endDrag(point);
         case RightDown:
             endPinch();
-            if (!rotation_) press(pinch_.emplace(Pinch{point}).fingers());
-            return;
+            if (rotation_) return;
+            gestureButton_ = wParam & Right;
+            return press(pinch_.emplace(Pinch{point}).fingers());
         case RightUp:
             return endPinch();
         case MiddleDown:
             endRotation();
-            if (!pinch_) press(rotation_.emplace(view, point.x).fingers());
-            return;
+            if (pinch_) return;
+            gestureButton_ = wParam & Middle;
+            return press(rotation_.emplace(view, point.x).fingers());
         case MiddleUp:
             return endRotation();
         case Wheel:
@@ -89,8 +98,12 @@ void MouseTouches::move(Point mouse) {
     }
 }
 
+// A gesture hears of each move when the next one comes. So that it hears of the last one, another comes with the end.
+
 void MouseTouches::endDrag(Point mouse) {
-    if (std::exchange(isLeftButtonDown_, false)) touchManager_->touchesEnded(touch(firstFinger, mouse));
+    if (!std::exchange(isLeftButtonDown_, false)) return;
+    touchManager_->touchesMoved(touch(firstFinger, mouse));
+    touchManager_->touchesEnded(touch(firstFinger, mouse));
 }
 
 void MouseTouches::endPinch() {
@@ -114,6 +127,7 @@ void MouseTouches::slide(const Fingers& fingers) {
 }
 
 void MouseTouches::lift(const Fingers& fingers) {
+    slide(fingers);
     touchManager_->touchesEnded(touch(firstFinger, fingers.first));
     touchManager_->touchesEnded(touch(secondFinger, fingers.second));
 }

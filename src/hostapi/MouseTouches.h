@@ -10,7 +10,8 @@ class OGLTouchManager;
 
 /// Plays the fingers that the map expects, with the host's mouse: the left button drags with one finger, the right one
 /// pinches and the middle one turns with two, and the wheel zooms. One gesture runs at a time. A release can get
-/// lost, to a dialog or beside the window: so a press takes over, except that pinch and turn wait for each other.
+/// lost, to a dialog or beside the window: so a press takes over, except that pinch and turn wait for each other, and a
+/// move ends the gesture if it says that the button isn't held.
 ///
 /// Belongs to the library's handle, and with it to the main thread.
 class MouseTouches {
@@ -56,6 +57,8 @@ private:
         Fingers fingers() const;
     };
 
+    /// Whether the button of the gesture was let go unheard, as far as the host tells of buttons at all.
+    bool hasLostRelease(uint64_t heldButtons) const { return gestureButton_ & ~heldButtons; }
     void move(Point mouse);
     // Each does nothing unless that gesture runs.
     void endDrag(Point mouse);
@@ -67,6 +70,7 @@ private:
 
     const Retained<OGLTouchManager> touchManager_;
     platform::WindowFrame viewOfGesture_;  ///< as it was at the press: a resize must not move the fingers
+    uint64_t gestureButton_ = 0;           ///< as moves name it; 0 if its press didn't
     bool isLeftButtonDown_ = false;
     std::optional<Pinch> pinch_;        ///< while the right button is held
     std::optional<Rotation> rotation_;  ///< while the middle button is held; never together with a pinch

@@ -122,7 +122,7 @@ void mtLibrary::Init() {
     BaseFormatters::sharedInstance();
     constexpr double plainDotsPerInch = 96;
     auto* screen = BaseScreen::sharedInstance();
-    screen->setScale(platform::screenDotsPerInch() / plainDotsPerInch);
+    screen->setScale(platform::screenDotsPerInch(window) / plainDotsPerInch);
     oglShadersEnabled = false;
 
     layerView = makeRetained<OGLLayerView>(LayerRect{0, 0, 128, 128});

@@ -22,8 +22,9 @@ uint32_t threadNumber();
 /// To be called before the first thread starts that may still run then.
 void keepLibraryLoaded();
 
-/// True once the system has ended all other threads, where it does so before it destroys static objects.
-/// Locks may be held for ever then, and data be half changed: whoever sees true leaves everything as it is.
+/// True once the system has ended all other threads, where it does so before it destroys static objects, and in a
+/// forked copy of the process, which has none of them. Locks may be held for ever then, and data be half changed:
+/// whoever sees true leaves everything as it is.
 bool otherThreadsAreGone();
 
 }  // namespace platform

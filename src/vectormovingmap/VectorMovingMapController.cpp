@@ -94,7 +94,7 @@ void VectorMovingMapController::layerFrameDidChange() {
 void VectorMovingMapController::update() {
     const BaseAutoreleaseInstance pool;
     inputBlockingTime_ = std::max(inputBlockingTime_ - frameDelta(), 0.0);
-    cameraChanged_ |= camera_->isCoasting();
+    cameraChanged_ |= camera_->isCoasting() || camera_->followsRequest();
     camera_->update();
     tellListenersOfCamera();
     if (!debugFeatures_->isLoaderFrozen()) exchangeWithLoader();

@@ -118,6 +118,39 @@ TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
     }
 }
 
+TEST_F(HostInterface, AMoveWithoutTheButtonEndsAGestureWhoseReleaseWasLost) {
+    startWithMark();
+    constexpr uint64_t left = 0x01, right = 0x02, middleButton = 0x10;
+    for (const auto& [press, button] : {std::pair{LeftDown, left}, {RightDown, right}, {MiddleDown, middleButton}}) {
+        SCOPED_TRACE(press);
+        mouse(press, {200, 200}, button);
+        mouse(Move, {200, 200}, button);
+        for (int move = 0; move < 3; ++move) mouse(Move, {300, 350}, 0);
+        frame();
+        EXPECT_TRUE(isMarkAt(markX, markY));
+    }
+}
+
+TEST_F(HostInterface, ASingleMoveBeforeTheReleaseIsADragAndNoTap) {
+    startWithMark();
+    mouse(LeftDown, {100, 100});
+    mouse(Move, {40, 130});
+    mouse(LeftUp, {40, 130});
+    frame();
+    EXPECT_TRUE(isMarkAt(markX - 60, markY - 30));
+    mouse(RightDown, {50, 150});
+    mouse(Move, {50, 50});
+    mouse(RightUp, {50, 50});
+    frame();
+    EXPECT_TRUE(isMarkAt(2 * (markX - 60), 2 * (markY - 30)));
+
+    mouse(LeftDown, mapTypeButton);
+    mouse(Move, middle);
+    mouse(LeftUp, middle);
+    frame();
+    EXPECT_NE(ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S), 2);
+}
+
 TEST_F(HostInterface, ADragGoesOnWhenTheViewChangesItsSize) {
     startWithMark();
     mouse(LeftDown, {100, 100});

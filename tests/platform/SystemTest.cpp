@@ -53,8 +53,11 @@ TEST(LocaleDate, ExistsForDatesThatExist) {
 }
 
 TEST(Screen, HasAPlausibleResolution) {
-    EXPECT_GE(platform::screenDotsPerInch(), 48);
-    EXPECT_LE(platform::screenDotsPerInch(), 960);
+    const platform::NativeWindow window = platform::createWindow("Host", {});
+    if (!window) GTEST_SKIP() << "There is no display";
+    EXPECT_GE(platform::screenDotsPerInch(window), 48);
+    EXPECT_LE(platform::screenDotsPerInch(window), 960);
+    platform::destroyWindow(window);
 }
 
 TEST(DynamicLibrary, FindsFunctionsOfASystemLibraryAlone) {

@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "core/notifications/NotificationCenter.h"
+#include "fixtures/Heard.h"
 #include "fixtures/HostedMap.h"
 #include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
+#include "graphics/context/DynamicFPS.h"
 #include "vectorengine/debug/VEConsole.h"
 #include "vectorengine/scene/VERaycastResult.h"
 #include "vectormovingmap/VectorMovingMapController.h"
@@ -200,6 +202,25 @@ TEST_F(ControllerInput, PeersReachEveryPartAndTintTheView) {
     remoteCall(controller, "setBackgroundColor", "[null]");
     frame();
     EXPECT_NE(colorAt(middle), ScenePicture::red);
+}
+
+TEST_F(ControllerInput, WhereTheHostSendsTheCameraIsStoredAndTheWayThereDrawnSmoothly) {
+    frameClockAdvance(3);
+    frame();
+    auto* rates = make<Heard>(notification::frameRateChanged);
+    remoteCall(camera(), "setManualCameraLocation", R"([{"longitude": 9, "latitude": 46}])");
+    remoteCall(camera(), "setManualCameraDistance", "[50000]");
+    EXPECT_EQ(rates->all->count(), 1u);
+    runFor(2);
+    auto* stored = ConfigurationManager::sharedInstance();
+    EXPECT_EQ(stored->getDoubleValue("camera.positionLon"_S), 9);
+    EXPECT_EQ(stored->getDoubleValue("camera.positionLat"_S), 46);
+    EXPECT_EQ(stored->getDoubleValue("camera.distance"_S), 50'000);
+
+    api()->getScriptedCamera()->buildPathFromRoute(routeThrough({{{10, 45}}, {{11, 45}}}, "t1"_S), false);
+    runFor(4);
+    EXPECT_EQ(camera()->userLocation().longitude, 11);
+    EXPECT_EQ(stored->getDoubleValue("camera.positionLon"_S), 9) << "a scripted flight is no place to start at";
 }
 
 TEST_F(ControllerInput, AScriptFliesAlongItsWaypointsWhileTheUserCanDoNothing) {

@@ -19,7 +19,10 @@ bool FileLock::isTakenByOthers() const {
 }
 
 FileLock::~FileLock() {
-    if (file_ >= 0) close(static_cast<int>(file_));
+    if (file_ < 0) return;
+    // A process that was forked meanwhile holds the same lock, which closing our number alone would leave to it.
+    flock(static_cast<int>(file_), LOCK_UN);
+    close(static_cast<int>(file_));
 }
 
 }  // namespace platform

@@ -241,9 +241,10 @@ void makeNoneCurrent() {
 bool isCurrent(GLContext context) { return context && glXGetCurrentContext() == context; }
 
 void deleteContext(const NativeWindow& window, GLContext context) {
-    if (isCurrent(context)) makeNoneCurrent();
+    const XErrorGuard guard(displayOf(window));
+    // Also on a lost display: while its context is current, the thread draws nowhere else.
+    if (isCurrent(context)) glXMakeCurrent(displayOf(window), None, nullptr);
     if (XErrorGuard::isLost(displayOf(window))) return;
-    XErrorGuard guard(displayOf(window));
     glXDestroyContext(displayOf(window), static_cast<GLXContext>(context));
 }
 

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 
@@ -29,12 +30,24 @@ std::optional<std::string> environmentVariable(const char* name) {
 
 uint32_t threadNumber() { return static_cast<uint32_t>(gettid()); }
 
+namespace {
+
+std::atomic<pid_t> processWithThreads = 0;  ///< 0 before there are any
+
+}  // namespace
+
 void keepLibraryLoaded() {
     // One more reference that is never given back. The program itself opens as well, without harm.
-    static void* const library = dlopen(libraryPath().c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+    static void* const library = [] {
+        processWithThreads = getpid();
+        return dlopen(libraryPath().c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+    }();
     static_cast<void>(library);
 }
 
-bool otherThreadsAreGone() { return false; }
+bool otherThreadsAreGone() {
+    const pid_t owner = processWithThreads;
+    return owner && owner != getpid();
+}
 
 }  // namespace platform

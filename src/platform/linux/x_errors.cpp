@@ -5,6 +5,9 @@
 #include <mutex>
 #include <utility>
 
+// Last, since it defines words such as min. The public interface can set what is in force, but not tell it.
+#include <X11/Xlibint.h>
+
 namespace platform {
 
 namespace {
@@ -45,7 +48,10 @@ struct Watch {
     unsigned long firstRequest = 0;  ///< the first of ours
     int errors = 0;
     unsigned char lastCode = 0;
-    bool isLost = false;  ///< for good
+    bool isLost = false;
+    // The host's function for a lost display.
+    XIOErrorExitHandler exitHandler = nullptr;
+    void* exitHandlerData = nullptr;
 };
 
 // Xlib calls the handlers on whichever thread reads from a display. They touch nothing but this.
@@ -97,22 +103,29 @@ XErrorGuard::XErrorGuard(Display* display) : display_(display) {
         lostDisplayHandler.take();
         errorHandler.take();
     }
-    XSetIOErrorExitHandler(display, stayAlive, nullptr);
     const unsigned long nextRequest = XNextRequest(display);
 
-    const std::lock_guard lock(watchesMutex);
+    std::unique_lock lock(watchesMutex);
     Watch& watch = watches[display];
-    if (watch.guards++ == 0) watch.firstRequest = nextRequest;
+    const bool isFirstOfDisplay = watch.guards++ == 0;
+    if (isFirstOfDisplay) {
+        watch.firstRequest = nextRequest;
+        watch.isLost = display->flags & XlibDisplayIOError;  // an earlier one may have had the same address
+        watch.exitHandler = display->exit_handler;
+        watch.exitHandlerData = display->exit_handler_data;
+    }
     errorsBefore_ = watch.errors;
+    lock.unlock();
+    if (isFirstOfDisplay) XSetIOErrorExitHandler(display, stayAlive, nullptr);
 }
 
 XErrorGuard::~XErrorGuard() {
     std::unique_lock lock(watchesMutex);
-    const bool isLastOfDisplay = watches[display_].guards == 1;
+    const Watch watch = watches[display_];
     lock.unlock();
-    if (isLastOfDisplay) {
+    if (watch.guards == 1) {
         succeeded();  // which waits for what is still on its way
-        XSetIOErrorExitHandler(display_, nullptr, nullptr);
+        XSetIOErrorExitHandler(display_, watch.exitHandler, watch.exitHandlerData);
     }
     lock.lock();
     --watches[display_].guards;

@@ -4,7 +4,7 @@
 
 namespace platform {
 
-double screenDotsPerInch() {
+double screenDotsPerInch(const NativeWindow&) {
     const HDC screen = GetDC(nullptr);
     const int dots = GetDeviceCaps(screen, LOGPIXELSY);
     ReleaseDC(nullptr, screen);

@@ -109,14 +109,14 @@ bool VMMCamera::setDistanceAnimated(double distance) {
     const double limited = limitedDistance(distance);
     if (scriptLock_ || !(std::abs(limited - user_.distance) > 1)) return false;
     user_.distance = limited;
-    startAnimation();
+    startRequestedAnimation();
     return true;
 }
 
 bool VMMCamera::setLocationAnimated(const BaseGeoPoint& location) {
     if (scriptLock_ || !Pose{location}.isFinite() || location.isEqual(user_.location)) return false;
     user_.location = {degreesFrom(0, location.longitude), location.latitude};
-    startAnimation();
+    startRequestedAnimation();
     return true;
 }
 
@@ -124,9 +124,14 @@ bool VMMCamera::setRotationAnimated(double degrees) {
     const double rotation = degreesFrom(0, degrees);
     if (scriptLock_ || !(std::abs(rotation - user_.rotation) > 0.05)) return false;
     user_.rotation = rotation;
+    startRequestedAnimation();
+    return true;
+}
+
+void VMMCamera::startRequestedAnimation() {
+    followsRequest_ = true;
     DynamicFPS::sharedInstance()->notifyAnimation(1);
     startAnimation();
-    return true;
 }
 
 bool VMMCamera::animateTo(double distance, const BaseGeoPoint& location, double rotation, double duration,
@@ -134,6 +139,7 @@ bool VMMCamera::animateTo(double distance, const BaseGeoPoint& location, double 
     const Pose pose{{degreesFrom(0, location.longitude), location.latitude}, degreesFrom(0, rotation), distance};
     if ((scriptLock_ && !force) || !pose.isFinite()) return false;
     user_ = pose;
+    followsRequest_ = false;
     startAnimation(duration, exponent, force, lock);
     DynamicFPS::sharedInstance()->notifyInteraction();
     return true;
@@ -292,6 +298,7 @@ void VMMCamera::update() {
         stopTracking();
         advanceAnimation(frameDelta());
     } else {
+        followsRequest_ = false;
         scriptLock_ = false;
         // After a long frame the camera coasts for what was left of its time, not for the whole frame.
         if (isCoasting())

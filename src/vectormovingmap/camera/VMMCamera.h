@@ -42,6 +42,8 @@ public:
     double animDistance() const { return shown_.distance; }
     bool isAnimating() const { return animation_.has_value(); }
     bool isCoasting() const { return inertiaRemaining_ > 0; }
+    /// On its way to where an animated request has sent it, or just there. Scripted flights don't count.
+    bool followsRequest() const { return followsRequest_; }
     VEVector2 viewportSize() const;
 
     // Requests. Those with a result tell whether they were taken, which none is during a locked animation.
@@ -130,6 +132,7 @@ private:
         Motion rotation{ValueSampler(ValueSampler::Angle)}, logDistance{ValueSampler(ValueSampler::Plain)};
     };
 
+    void startRequestedAnimation();
     double limitedDistance(double distance) const;
     void storeDistance(double distance);
     double metersPerPixelAt(double distance) const;
@@ -154,6 +157,7 @@ private:
     std::optional<Animation> animation_;
     bool restartPending_ = false;  ///< the user's pose has changed since the animation began
     bool scriptLock_ = false;
+    bool followsRequest_ = false;
 
     Gesture gesture_;
     std::optional<Motions> motions_;  ///< from the beginning of a gesture to the end of its coasting
