@@ -66,7 +66,8 @@ void mtResize(mtLibrary* map, int32_t x, int32_t y, int32_t width, int32_t heigh
  */
 void mtHandleWndMsg(mtLibrary* map, uint32_t message, uint64_t wParam, int64_t lParam);
 
-/* Ends the drawing and frees the handle. The window stays. */
+/* Ends the drawing and frees the handle. The window stays. Never to be called from a function that the map calls, such
+ * as one that hears taps. */
 void mtDestroy(mtLibrary* map);
 
 /* The functions below take no map and may be called at any time. */

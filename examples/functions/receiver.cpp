@@ -1,3 +1,4 @@
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <optional>
@@ -68,17 +69,19 @@ private:
     std::optional<Clock::time_point> lastHeard_;
 };
 
-MyReceiver* receiver = nullptr;  // the manager keeps it
+std::atomic<MyReceiver*> receiver = nullptr;  // the manager keeps it as long as the program lives
 
 }  // namespace
 
 void startReceiver() {
     const BaseAutoreleaseInstance pool;
-    receiver = make<MyReceiver>();
-    sharedInstanceHolder<SensorsModeManager>().setInstance(make<SensorsModeManager>(Array(receiver)));
+    if (receiver) return;  // a second map finds it at work
+    auto* started = make<MyReceiver>();
+    sharedInstanceHolder<SensorsModeManager>().setInstance(make<SensorsModeManager>(Array(started)));
+    receiver = started;
 }
 
 void receiveFix(double latitude, double longitude, double altitude, double speed, double course) {
     const BaseAutoreleaseInstance pool;
-    receiver->hear({latitude, longitude, altitude, speed, course});
+    if (MyReceiver* started = receiver) started->hear({latitude, longitude, altitude, speed, course});
 }

@@ -4,5 +4,7 @@
 
 static const DefaultSettings defaults{
     {setting::shownWaypointTypes, 0x1FCDE},
+    {setting::shortestRunway, 0},
+    {setting::onlyPavedRunways, false},
     {setting::advisoriesOnMap, true},
 };

@@ -1,6 +1,7 @@
 #include "communication/RPCServer.h"
 
 #include <memory>
+#include <utility>
 
 #include "communication/DebugManagerRPC.h"
 #include "core/buildInfo.h"
@@ -11,6 +12,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/BaseRPC.h"
 #include "core/remote/HandedOutReferences.h"
+#include "core/settings/ConfigurationManager.h"
 #include "core/text/numberText.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -289,8 +291,30 @@ private:
         BaseString* path = formatted("%S%P", folder_, name);
         if (!make<BaseFile>(path)->isRegularFile()) return;
         const uint64_t edition = BaseFile::editionAtPath(path);
-        if (BaseBuffer* lines = BaseFile::contentsAtPath(path)) run(lines->immutableCopy(), name);
-        if (BaseFile::editionAtPath(path) == edition) BaseFile::deleteFile(path);
+        if (isDone(name, edition)) return;
+        BaseBuffer* lines = BaseFile::contentsAtPath(path);
+        if (!lines) {
+            if (std::exchange(unreadable_, edition) != edition) logWarning("%S can't be read yet", path);
+            return;
+        }
+        run(lines->immutableCopy(), name);
+        if (BaseFile::editionAtPath(path) == edition && !BaseFile::deleteFile(path)) {
+            logWarning("%S can't be deleted: it has been carried out once", path);
+            noteDone(name, edition);
+        }
+    }
+
+    // Files that can't be deleted, also for the next start: the user may change what they have set.
+    static BaseDictionary* doneFiles() {
+        return orEmpty(castToBaseDictionary(ConfigurationManager::sharedInstance()->getValue(doneFilesKey)));
+    }
+    static bool isDone(BaseString* name, uint64_t edition) {
+        return doneFiles()->longLongForKey(name) == static_cast<int64_t>(edition);
+    }
+    static void noteDone(BaseString* name, uint64_t edition) {
+        auto* done = static_cast<BaseDictionary*>(doneFiles()->copy(ShareValues));
+        done->setObjectForKey(static_cast<int64_t>(edition), name);
+        ConfigurationManager::sharedInstance()->setValue(doneFilesKey, done);
     }
 
     /// From a text that takes no replies.
@@ -301,7 +325,10 @@ private:
         server->stopThread();
     }
 
+    static constexpr BaseString* doneFilesKey = "voskeldebug_done"_S;
+
     const Retained<BaseString> folder_;
+    uint64_t unreadable_ = 0;  ///< the edition of which the log has told
 };
 
 }  // namespace

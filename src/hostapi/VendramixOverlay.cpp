@@ -1,5 +1,6 @@
 #include "hostapi/VendramixOverlay.h"
 
+#include "core/settings/defaultSettings.h"
 #include "core/values/BaseScreen.h"
 #include "graphics/layers/OGLButtonLayer.h"
 #include "graphics/layers/OGLLayerView.h"
@@ -8,6 +9,19 @@
 #include "vectorengine/debug/renderingPaths.h"
 #include "vectormovingmap/VMMAPI.h"
 #include "vectormovingmap/camera/VMMCamera.h"
+
+namespace {
+
+constexpr BaseString *distanceKey = "camera.distance"_S, *longitudeKey = "camera.positionLon"_S,
+                     *latitudeKey = "camera.positionLat"_S;
+
+const DefaultSettings defaults{
+    {distanceKey, 0.0, unitKind::Distance},
+    {longitudeKey, 0.0, unitKind::Angle},
+    {latitudeKey, 0.0, unitKind::Angle},
+};
+
+}  // namespace
 
 /// Keeps the camera in the settings.
 class VendramixOverlay::CameraListener final : public Object<"CameraListener">, public VMMInputListener {
@@ -28,10 +42,6 @@ public:
     }
 
 private:
-    static inline BaseString* const distanceKey = "camera.distance"_S;
-    static inline BaseString* const longitudeKey = "camera.positionLon"_S;
-    static inline BaseString* const latitudeKey = "camera.positionLat"_S;
-
     const Retained<VMMCamera> camera_;
     ConfigurationManager* const settings_ = ConfigurationManager::sharedInstance();
 };

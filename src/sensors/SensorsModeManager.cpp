@@ -1,6 +1,7 @@
 #include "sensors/SensorsModeManager.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "communication/ServicesDetector.h"
 #include "core/notifications/NotificationCenter.h"
@@ -88,6 +89,7 @@ void SensorsModeManager::setMode(Mode mode, bool storeAsDefault, BaseDictionary*
     if (mode == mode_ && !data) return;
     if (manager_) manager_->stop();
     vehicle_->clearValues();
+    isMoving_ = false;
     if (mode_ == Mode::Simulation || mode_ == Mode::TrackingReplay) vehicle_->forgetLastLocation();
     SensorsManagerAbstract* manager = managerFor(mode, orEmpty(data));
     manager_ = manager;
@@ -118,8 +120,9 @@ SensorsManagerAbstract* SensorsModeManager::managerFor(Mode mode, BaseDictionary
 
 void SensorsModeManager::checkStandstill() {
     constexpr double walkingSpeed = 1.5, patience = 600;  // metres a second, seconds
-    const double now = BaseDate::currentTime();
-    if (!isInBackground_ || vehicle_->getGroundSpeed() > walkingSpeed || now < lastMovement_) lastMovement_ = now;
+    const double now = BaseDate::currentTime(), speed = vehicle_->getGroundSpeed();
+    if (!std::isnan(speed)) isMoving_ = speed > walkingSpeed;
+    if (!isInBackground_ || isMoving_ || now < lastMovement_) lastMovement_ = now;
     if (now - lastMovement_ <= patience) return;
     logWarning("No movement detected and timeout value elapsed, stopping location updates");
     lastMovement_ = now;

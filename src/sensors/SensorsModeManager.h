@@ -62,6 +62,7 @@ private:
     std::atomic<SensorManagerMode> mode_ = SensorManagerMode::None;
     std::atomic<bool> isInBackground_ = false;
     std::atomic<double> lastMovement_;
+    std::atomic<bool> isMoving_ = false;  ///< when its speed was last known
 
     // Under the lock
     Retained<SensorsManagerAbstract> manager_;

@@ -1,6 +1,5 @@
 #include "vectormovingmap/VectorMovingMapController.h"
 
-#include "aeronautics/vehicleKeys.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/onMainThread.h"
 #include "core/values/BaseScreen.h"
@@ -22,7 +21,7 @@ namespace {
 /// not set to the day's pressure can be hundreds of metres too high.
 float cautiousAltitude() {
     Vehicle* aircraft = Vehicle::shared();
-    return static_cast<float>(std::fmin(aircraft->getAltitude(), aircraft->value(vehicleKey::altitude)));
+    return static_cast<float>(std::fmin(aircraft->getAltitude(), aircraft->getPositionAltitude()));
 }
 
 bool hasAnythingToDraw(BaseDictionary* result) {

@@ -43,9 +43,13 @@ TEST_F(ExampleFunctions, ShowAPlaceFlyARouteKeepAnAreaAndHearTheMap) {
     EXPECT_TRUE(framesUntil([] { return offlineStatus("Lake") == 1; }));
     VDCacheAreasSettings::shared()->removeNeighborhood("Lake"_S);
 
-    hearNotices([](const char* text, const char* detail) { heard = std::string(text) + ": " + detail; });
+    for (int map = 0; map < 2; ++map)
+        hearNotices([](const char* id, const char* text,
+                       const char* detail) { heard += formatted("+%s %s %s", id, text, detail)->view(); },
+                    [](const char* id) { heard += formatted("-%s", id)->view(); });
     postUserMessage("id"_S, "Full"_S, "The disk has no room"_S, 1);
-    EXPECT_TRUE(framesUntil([] { return heard == "Full: The disk has no room"; }));
+    discardUserMessage("id"_S);
+    EXPECT_TRUE(framesUntil([] { return heard == "+id Full The disk has no room-id"; })) << heard;
 
     hearTaps([](double latitude, double longitude, const char* things) {
         heard = std::to_string(latitude) + " " + std::to_string(longitude) + " " + things;
@@ -57,6 +61,7 @@ TEST_F(ExampleFunctions, ShowAPlaceFlyARouteKeepAnAreaAndHearTheMap) {
 
 TEST(ExampleReceiver, TakesItsFixBackWhenItFallsSilent) {
     setMainThread();
+    receiveFix(47, 8, 1400, 50, 270);  // a receiver's thread may be the first
     startReceiver();
     const auto altitudeIs = [](auto condition) {
         return eventually([=] { return condition(Vehicle::shared()->getAltitude()); });

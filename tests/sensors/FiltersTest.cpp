@@ -24,6 +24,16 @@ TEST(SensorFilters, ARateIsAveragedAndSurvivesBadValuesAndAClockThatIsSetBack) {
     }
     EXPECT_EQ(log.count("Inconsistent timestamp"), 2);
 
+    // Told three times a second, measured once: a climb of 2.5 m/s, and then none
+    climb = make<InstantaneousVariationFilter>(3);
+    for (int third = 0; third < 60; ++third) {
+        climb->add(1000 + 2.5 * (std::min(third, 45) / 3));
+        const bool isSteady = third >= 36 && third <= 48;
+        EXPECT_NEAR(isSteady ? climb->value() : 2.5, 2.5, 0.03) << third;
+        clock.advance(1.0 / 3);
+    }
+    EXPECT_EQ(climb->value(), 0);
+
     auto* counter = make<RefreshRateCounter>();
     EXPECT_EQ(counter->tick(), 0);
     clock.advance(0.5);

@@ -71,6 +71,58 @@ TEST_F(Sensors, AirDataCountsWhileItIsFresh) {
     }
 }
 
+TEST_F(Sensors, EachAltitudeCountsAsLongAsItIsTold) {
+    const auto tell = [&](std::initializer_list<std::pair<BaseString*, double>> values) {
+        clock.advance(1);
+        for (const auto& [key, value] : values) vehicle->setValue(key, value);
+    };
+    for (int second = 0; second < 20; ++second)
+        tell({{vehicleKey::altitude, 1500 + 2 * second},
+              {vehicleKey::pressureAltitude, 3000 + 5 * second},
+              {vehicleKey::airspeed, 50}});
+    EXPECT_EQ(vehicle->getAltitude(), 3095);
+    EXPECT_NEAR(vehicle->getVerticalSpeed(), 4.3, 0.3);
+
+    // The probe's altitude falls silent, its airspeed goes on.
+    for (int second = 20; second < 26; ++second)
+        tell({{vehicleKey::altitude, 1500 + 2 * second}, {vehicleKey::airspeed, 50}});
+    EXPECT_EQ(vehicle->getAltitude(), 1550);
+    EXPECT_NEAR(vehicle->getVerticalSpeed(), 2, 0.01);
+
+    // Only every other sentence of the receiver has an altitude.
+    for (int second = 26; second < 30; ++second) {
+        tell({{vehicleKey::altitude, second % 2 == 0 ? 1500 + 2 * second : NAN}});
+        EXPECT_EQ(vehicle->getAltitude(), 1500 + 2 * (second - second % 2));
+        EXPECT_NEAR(vehicle->getVerticalSpeed(), 2, 0.01);
+    }
+    for (int second = 0; second < 3; ++second) tell({{vehicleKey::altitude, NAN}});
+    EXPECT_THAT(vehicle->getAltitude(), testing::IsNan());
+    EXPECT_EQ(vehicle->getVerticalSpeed(), 0);
+}
+
+TEST_F(Sensors, InstrumentsFollowWithinASecondAtAnyFrameRate) {
+    for (const int framesPerSecond : {60, 25, 17, 6}) {
+        const auto display = makeRetained<Vehicle2UI>();
+        vehicle->addReceiver(display);
+        double shown = 0;
+        hear(notification::instrumentsChanged,
+             [&](NotificationMessage& message) { shown = message.data->doubleForKey(vehicleKey::smoothAltitude); });
+        for (const double altitude : {500, 1000}) {
+            vehicle->setValue(vehicleKey::altitude, altitude);
+            vehicle->addChanges(vehicleChange::Location | vehicleChange::Altitude);
+            vehicle->dispatchChanges();
+            for (int frame = 0; frame < framesPerSecond; ++frame) {
+                clock.advance(1.0 / framesPerSecond);
+                display->refresh();
+                const bool isHalfWay = altitude == 1000 && frame == framesPerSecond / 2;
+                EXPECT_NEAR(isHalfWay ? shown : 750, 750, 90) << framesPerSecond;
+            }
+            EXPECT_EQ(shown, altitude) << framesPerSecond;
+        }
+        vehicle->removeReceiver(display);
+    }
+}
+
 TEST_F(Sensors, InstrumentsShowTheHeadingUntilTheAircraftRolls) {
     const auto display = makeRetained<Vehicle2UI>();
     vehicle->addReceiver(display);
@@ -231,6 +283,13 @@ TEST_F(Sensors, ALongStandstillInTheBackgroundIsPostedOnce) {
         modes->checkStandstill();
         EXPECT_EQ(*stops, expected);
     }
+    // Who was seen moving and lost its position may be on the way still.
+    Vehicle::shared()->setValue(vehicleKey::groundSpeed, 50);
+    modes->checkStandstill();
+    Vehicle::shared()->setValue(vehicleKey::groundSpeed, NAN);
+    clock.advance(700);
+    modes->checkStandstill();
+    EXPECT_EQ(*stops, 1);
 }
 
 TEST_F(Sensors, DebugModeTurnsOnceToTheSimulatorOfTheRememberedHost) {

@@ -40,8 +40,9 @@ public:
     virtual BaseArray* activitiesWithTopsInArea(const BaseGeoRect& area, double beginBefore, double endAfter);
     virtual BaseString* iconNameForRow(BaseDictionary* row);
 
-    /// Whether the map shows their circles: a setting.
+    /// Whether the map shows their circles.
     bool isRadiusEnabled() const;
+    BaseString* radiusSetting() const { return radiusKey_; }
     void setRadiusEnabled(bool isEnabled);
 
 protected:

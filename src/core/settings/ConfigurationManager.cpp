@@ -127,17 +127,8 @@ BaseString* ConfigurationManager::getStringValue(BaseString* keyPath) { return c
 
 // Changing
 
-/// A setting that isn't what its readers look for counts as 0 or as no text, which nobody would guess.
-static void warnOfWrongKind(BaseString* keyPath, BaseObject* value) {
-    BaseObject* standard = defaultSettings()->objectForKey(keyPath);
-    const bool isNumber = castToBaseNumber(value), shouldBeNumber = castToBaseNumber(standard);
-    if (standard && value && isNumber != shouldBeNumber)
-        logWarning("The setting %S %s", keyPath,
-                   shouldBeNumber ? "counts as 0: it must be a number" : "counts as missing: it must be a text");
-}
-
 bool ConfigurationManager::storeValue(BaseString* keyPath, BaseObject* value) {
-    warnOfWrongKind(keyPath, value);
+    if (value && !(value = asReadersExpect(keyPath, value))) return false;
     const auto [groupName, key] = split(keyPath);
     for (const Level level : {System, Admin})
         if (!group(groupName, level)->allowOverride(key)) return false;

@@ -1,12 +1,29 @@
 #include "core/settings/defaultSettings.h"
 
-#include <limits>
+#include <cmath>
+#include <map>
 
+#include "core/logging/log.h"
+#include "core/text/numberText.h"
 #include "core/values/BaseNumber.h"
+
+namespace {
+
+struct NumberRule {
+    double unit, lowest;
+};
+
+std::map<std::string, NumberRule, std::less<>>& numberRules() {
+    static auto& rules = *new std::map<std::string, NumberRule, std::less<>>();
+    return rules;
+}
+
+}  // namespace
 
 DefaultSettings::DefaultSettings(std::initializer_list<DefaultSetting> settings) {
     BaseAutoreleaseInstance pool;
-    for (const auto& [keyPath, value, kind] : settings) {
+    for (const auto& [keyPath, value, kind, unit, lowest] : settings) {
+        if (unit != 0 || std::isfinite(lowest)) numberRules()[std::string(keyPath->view())] = {unit, lowest};
         const auto* quantity = std::get_if<double>(&value);
         BaseObject* object = quantity ? BaseNumber::numberWithDouble(*quantity, kind)
                                       : std::visit([](auto plain) -> BaseObject* { return boxed(plain); }, value);
@@ -17,6 +34,39 @@ DefaultSettings::DefaultSettings(std::initializer_list<DefaultSetting> settings)
 BaseDictionary* defaultSettings() {
     static BaseDictionary* const defaults = new BaseDictionary(64u);
     return defaults;
+}
+
+/// Null for a text that is no number from its first to its last letter.
+static BaseNumber* numberInText(std::string_view text) {
+    if (text == "true" || text == "false") return BaseNumber::numberWithBool(text == "true");
+    if (const auto whole = numberText::scanInteger(text); whole && whole->length == text.size())
+        return BaseNumber::numberWithInteger(whole->value);
+    const auto real = numberText::scanDouble(text);
+    const bool isNumber = real && real->length == text.size() && std::isfinite(real->value);
+    return isNumber ? BaseNumber::numberWithDouble(real->value) : nullptr;
+}
+
+BaseObject* asReadersExpect(BaseString* keyPath, BaseObject* value) {
+    BaseObject* standard = defaultSettings()->objectForKey(keyPath);
+    if (!standard || !value) return value;
+    BaseNumber* number = castToBaseNumber(value);
+    if (!castToBaseNumber(standard)) {
+        if (number) logWarning("The setting %S counts as missing: it must be a text", keyPath);
+        return value;
+    }
+    if (BaseString* text = castToBaseString(value)) number = numberInText(text->view());
+    if (!number) {
+        logWarning("The setting %S counts as 0: it must be a number", keyPath);
+        return value;
+    }
+    const auto rule = numberRules().find(keyPath->view());
+    if (rule == numberRules().end()) return number;
+    const auto& [unit, lowest] = rule->second;
+    const bool isQuantity = number->value().isFloating() && number->value().typeId != unitKind::Scalar;
+    if (unit != 0 && isQuantity) number = BaseNumber::numberWithInteger(std::llround(number->doubleValue() / unit));
+    if (number->doubleValue() >= lowest) return number;
+    logWarning("The setting %S stays as it is: %s is too low", keyPath, number->text());
+    return nullptr;
 }
 
 namespace {

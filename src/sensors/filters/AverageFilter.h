@@ -24,7 +24,8 @@ private:
     bool isFirst_ = true;
 };
 
-/// The running average of how fast a value changes, per second.
+/// The running average of how fast a value changes, per second. A value that is told again within two seconds is no new
+/// measurement: sources repeat theirs in several messages, or with every frame. Told for longer, it stands still.
 class InstantaneousVariationFilter final : public Object<"InstantaneousVariationFilter", AverageFilter> {
 public:
     explicit InstantaneousVariationFilter(uint32_t n) : Object(n) {}
@@ -34,5 +35,5 @@ public:
     void addValueWithTimestamp(double x);
 
 private:
-    double lastTime_ = 0, lastValue_ = 0;
+    double changedAt_ = 0, lastValue_ = 0;
 };

@@ -15,11 +15,17 @@
 namespace {
 
 // Seconds for which a measurement counts
-constexpr double airDataLifetime = 5, verticalSpeedLifetime = 2;
+constexpr double airDataLifetime = 5, verticalSpeedLifetime = 2, gapBetweenAltitudes = 3;
 
 constexpr double none = std::numeric_limits<double>::quiet_NaN();
 
 thread_local VehicleDraft* currentDraft = nullptr;
+
+std::size_t indexOf(BaseString* key) {
+    const auto found =
+        std::ranges::find_if(vehicleValues, [=](const VehicleValue& each) { return each.key->isEqual(key); });
+    return static_cast<std::size_t>(found - std::begin(vehicleValues));
+}
 
 template <class T>
 void tell(T* place, T value) {
@@ -62,35 +68,47 @@ void Vehicle::forgetLastLocation() {
 
 double Vehicle::getLocationTime() {
     const std::lock_guard lock(mutex_);
-    return locationTime_;
+    return measuredAt_[indexOf(vehicleKey::latitude)];
 }
 
-bool Vehicle::isYoungerThan(double seconds, const double& time) {
+double Vehicle::ageOf(BaseString* key) {
     const std::lock_guard lock(mutex_);
-    const double age = BaseDate::currentTime() - time;
-    return age >= 0 && age < seconds;
+    return BaseDate::currentTime() - measuredAt_[indexOf(key)];
 }
 
-bool Vehicle::isAirDataFresh() { return isYoungerThan(airDataLifetime, airDataTime_); }
+bool Vehicle::isFresh(BaseString* key, double seconds) {
+    const double age = ageOf(key);
+    return age >= 0 && age < seconds && !std::isnan(value(key));
+}
+
+bool Vehicle::isAirDataFresh() {
+    return std::ranges::any_of(vehicleValues, [this](const VehicleValue& each) {
+        return each.group == SensorGroup::AirData && isFresh(each.key, airDataLifetime);
+    });
+}
+
+double Vehicle::getPositionAltitude() {
+    const double altitude = value(vehicleKey::altitude), age = ageOf(vehicleKey::altitude);
+    if (!std::isnan(altitude) || age < 0 || age >= gapBetweenAltitudes) return altitude;
+    const std::lock_guard lock(mutex_);
+    return lastPositionAltitude_;
+}
 
 double Vehicle::getAltitude(double* accuracy, bool* fromAirData) {
-    if (isAirDataFresh()) {
-        for (const auto& [key, itsAccuracy] : {std::pair(vehicleKey::correctedPressureAltitude, 50 * metresPerFoot),
-                                               {vehicleKey::pressureAltitude, 100}}) {
-            const double altitude = value(key);
-            if (std::isnan(altitude)) continue;
-            tell(accuracy, itsAccuracy);
-            tell(fromAirData, true);
-            return altitude;
-        }
+    for (const auto& [key, itsAccuracy] :
+         {std::pair(vehicleKey::correctedPressureAltitude, 50 * metresPerFoot), {vehicleKey::pressureAltitude, 100}}) {
+        if (!isFresh(key, airDataLifetime)) continue;
+        tell(accuracy, itsAccuracy);
+        tell(fromAirData, true);
+        return value(key);
     }
     tell(accuracy, value(vehicleKey::verticalAccuracy));
     tell(fromAirData, false);
-    return value(vehicleKey::altitude);
+    return getPositionAltitude();
 }
 
 double Vehicle::getSpeed(bool* fromAirData) {
-    const bool isAirspeed = isYoungerThan(airDataLifetime, airSpeedTime_);
+    const bool isAirspeed = isFresh(vehicleKey::airspeed, airDataLifetime);
     tell(fromAirData, isAirspeed);
     return value(isAirspeed ? vehicleKey::airspeed : vehicleKey::groundSpeed);
 }
@@ -101,49 +119,44 @@ double Vehicle::getGroundSpeed() {
 }
 
 double Vehicle::getVerticalSpeed(bool* fromAirData) {
-    const auto hasAltitudes = [this](const Climb& climb) {
-        const std::lock_guard lock(mutex_);
-        return !climb.derived->isEmpty();
-    };
-    const auto isMeasured = [this](const Climb& climb) {
-        return isYoungerThan(verticalSpeedLifetime, climb.measuredAt);
-    };
-    const bool isAirData = isAirDataFresh() && (isMeasured(airDataClimb_) || hasAltitudes(airDataClimb_));
+    const bool hasPressureAltitude = isFresh(vehicleKey::pressureAltitude, airDataLifetime);
+    const bool isAirData = hasPressureAltitude || isFresh(vehicleKey::correctedPressureAltitude, airDataLifetime) ||
+                           isFresh(vehicleKey::airVerticalSpeed, verticalSpeedLifetime);
     tell(fromAirData, isAirData);
-    const Climb& climb = isAirData ? airDataClimb_ : positionClimb_;
-    if (isMeasured(climb)) return value(isAirData ? vehicleKey::airVerticalSpeed : vehicleKey::verticalSpeed);
+    BaseString* measured = isAirData ? vehicleKey::airVerticalSpeed : vehicleKey::verticalSpeed;
+    if (isFresh(measured, verticalSpeedLifetime)) return value(measured);
+    const bool isPositionAltitudeKnown = !std::isnan(getPositionAltitude());
     const std::lock_guard lock(mutex_);
-    return climb.derived->value();
+    if (!isAirData) return isPositionAltitudeKnown ? climb_->value() : 0;
+    // The corrected altitude jumps with each new QNH: it serves only where there is no other.
+    return (hasPressureAltitude ? pressureClimb_ : correctedClimb_)->value();
 }
 
 // Writing
 
 void Vehicle::setValue(BaseString* key, double value) {
-    const auto known =
-        std::ranges::find_if(vehicleValues, [=](const VehicleValue& each) { return each.key->isEqual(key); });
-    if (known == std::end(vehicleValues)) return;
+    const std::size_t index = indexOf(key);
+    if (index == std::size(vehicleValues)) return;
+    const VehicleValue& known = vehicleValues[index];
     if (!std::isfinite(value)) value = none;
     if (VehicleDraft* draft = VehicleDraft::of(this)) {
-        draft->values_->setDoubleForKey(value, known->key);
+        draft->values_->setDoubleForKey(value, known.key);
         return;
     }
-    values_->setObjectForKey(makeRetained<BaseNumber>(BaseNumberValue::fromDouble(value, known->kind)), known->key);
-    if (!std::isnan(value)) noteMeasurement(*known, value);
+    values_->setObjectForKey(makeRetained<BaseNumber>(BaseNumberValue::fromDouble(value, known.kind)), known.key);
+    if (!std::isnan(value)) noteMeasurement(index, value);
 }
 
-void Vehicle::noteMeasurement(const VehicleValue& measured, double value) {
+void Vehicle::noteMeasurement(std::size_t index, double value) {
     const std::lock_guard lock(mutex_);
-    const double now = BaseDate::currentTime();
-    if (measured.group == SensorGroup::AirData) airDataTime_ = now;
-    if (measured.key == vehicleKey::latitude) locationTime_ = now;
-    if (measured.key == vehicleKey::airspeed) airSpeedTime_ = now;
-    if (measured.key == vehicleKey::verticalSpeed) positionClimb_.measuredAt = now;
-    if (measured.key == vehicleKey::airVerticalSpeed) airDataClimb_.measuredAt = now;
-    if (measured.key == vehicleKey::altitude) positionClimb_.derived->add(value);
-    // The corrected altitude jumps with each new QNH: it serves only where there is no other.
-    const bool isOnlyAltitude =
-        measured.key == vehicleKey::correctedPressureAltitude && std::isnan(this->value(vehicleKey::pressureAltitude));
-    if (measured.key == vehicleKey::pressureAltitude || isOnlyAltitude) airDataClimb_.derived->add(value);
+    measuredAt_[index] = BaseDate::currentTime();
+    BaseString* key = vehicleValues[index].key;
+    if (key == vehicleKey::altitude) {
+        lastPositionAltitude_ = value;
+        climb_->add(value);
+    }
+    if (key == vehicleKey::pressureAltitude) pressureClimb_->add(value);
+    if (key == vehicleKey::correctedPressureAltitude) correctedClimb_->add(value);
 }
 
 void Vehicle::addChanges(uint32_t flags) {
@@ -162,10 +175,13 @@ void Vehicle::replaceGroup(SensorGroup group, BaseDictionary* values) {
     {
         // The next altitude may be another source's, and the step to it no climb.
         const std::lock_guard lock(mutex_);
-        if (group == SensorGroup::Location) positionClimb_.reset();
+        if (group == SensorGroup::Location) {
+            climb_->reset();
+            lastPositionAltitude_ = none;
+        }
         if (group == SensorGroup::AirData) {
-            airDataClimb_.reset();
-            airSpeedTime_ = airDataTime_ = 0;
+            pressureClimb_->reset();
+            correctedClimb_->reset();
         }
     }
     for (const VehicleValue& each : vehicleValues)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <limits>
 #include <mutex>
 
 #include "aeronautics/vehicleKeys.h"
@@ -54,6 +56,8 @@ public:
     /// As the sensors give it, valid or not. The accuracy is in metres.
     BaseGeoPoint getLocationWithAccuracy(double* accuracy = nullptr) const;
     double getLocationTime();  ///< seconds since 1970
+    /// The position source's, also between two reports with an altitude: many receivers tell it with every other one.
+    double getPositionAltitude();
     // From air data while that is fresh, else from the position source
     double getAltitude(double* accuracy = nullptr, bool* fromAirData = nullptr);
     double getSpeed(bool* fromAirData = nullptr);
@@ -85,22 +89,13 @@ public:
     MagneticDeclinationManagerAbstract* getMagneticDeclinationManager();
 
 private:
-    /// A source of altitudes, and of vertical speeds that it either measures or leaves to us.
-    struct Climb {
-        double measuredAt = 0;
-        Retained<InstantaneousVariationFilter> derived;
-
-        void reset() {
-            measuredAt = 0;
-            derived->reset();
-        }
-    };
-
     friend class VehicleDraft;
     /// What the dictionary lacks isn't known any more.
     void replaceGroup(SensorGroup group, BaseDictionary* values);
-    void noteMeasurement(const VehicleValue& measured, double value);
-    bool isYoungerThan(double seconds, const double& time);
+    void noteMeasurement(std::size_t index, double value);
+    /// Whether it was measured within the last seconds, and holds.
+    bool isFresh(BaseString* key, double seconds);
+    double ageOf(BaseString* key);  ///< seconds since it was last measured
 
     const Retained<BaseDictionary> values_ = makeRetained<BaseDictionary>();
     const Retained<BaseTypedArray<VehicleEventsReceiver>> receivers_ =
@@ -110,9 +105,12 @@ private:
     std::atomic<uint32_t> pendingChanges_ = 0;
 
     std::mutex mutex_;  ///< of all below
-    double locationTime_ = 0, airSpeedTime_ = 0, airDataTime_ = 0;
-    Climb positionClimb_{.derived = makeRetained<InstantaneousVariationFilter>(3)};
-    Climb airDataClimb_{.derived = makeRetained<InstantaneousVariationFilter>(10)};
+    std::array<double, std::size(vehicleValues)> measuredAt_{};
+    double lastPositionAltitude_ = std::numeric_limits<double>::quiet_NaN();
+    // Vertical speeds that follow from the altitudes
+    const Retained<InstantaneousVariationFilter> climb_ = makeRetained<InstantaneousVariationFilter>(3);
+    const Retained<InstantaneousVariationFilter> pressureClimb_ = makeRetained<InstantaneousVariationFilter>(10);
+    const Retained<InstantaneousVariationFilter> correctedClimb_ = makeRetained<InstantaneousVariationFilter>(10);
     BaseGeoPoint lastValidLocation_;
 };
 

@@ -1,5 +1,8 @@
 #include "sensors/vehicle/Vehicle2UI.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "aeronautics/vehicleKeys.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/threads/BaseTimer.h"
@@ -47,9 +50,19 @@ void Vehicle2UI::refresh() {
     if (Vehicle* source = vehicle()) _updateUI(*source, step());
 }
 
+uint32_t Vehicle2UI::stepsDue() {
+    const double now = BaseDate::currentTime(), seconds = now - std::exchange(lastStepTime_, now);
+    const double due = std::clamp(seconds * refreshesPerSecond + stepRemainder_, 0.0, double{refreshesPerSecond});
+    const double steps = std::round(due);
+    stepRemainder_ = due - steps;
+    return static_cast<uint32_t>(steps);
+}
+
 Vehicle2UI::Update Vehicle2UI::step() {
     const std::lock_guard lock(mutex_);
-    const bool hasStepped = speed_.step() | altitude_.step() | course_.step() | verticalSpeed_.step();
+    bool hasStepped = false;
+    for (uint32_t steps = stepsDue(); steps > 0; --steps)
+        hasStepped |= speed_.step() | altitude_.step() | course_.step() | verticalSpeed_.step();
     return {{course_.current(), speed_.current(), altitude_.current(), verticalSpeed_.current()},
             {course_.target(), speed_.target(), altitude_.target(), verticalSpeed_.target()},
             std::exchange(changes_, 0),
@@ -74,9 +87,10 @@ void Vehicle2UI::_updateUI(Vehicle& vehicle, const Update& update) {
         lastTextTime_ = now;
         // Asked first, since a new mode begins without a location.
         const SensorManagerMode mode = SensorsModeManager::currentMode();
-        auto* values = valuesWithTime(
-            vehicle, {vehicleKey::latitude, vehicleKey::longitude, vehicleKey::horizontalAccuracy,
-                      vehicleKey::verticalAccuracy, vehicleKey::altitude, vehicleKey::course, vehicleKey::groundSpeed});
+        auto* values =
+            valuesWithTime(vehicle, {vehicleKey::latitude, vehicleKey::longitude, vehicleKey::horizontalAccuracy,
+                                     vehicleKey::verticalAccuracy, vehicleKey::course, vehicleKey::groundSpeed});
+        values->setDoubleForKey(vehicle.getPositionAltitude(), vehicleKey::altitude, unitKind::Distance);
         values->setObjectForKey(mode != SensorManagerMode::HardwareDevices, vehicleKey::isSimulated);
         values->setObjectForKey(mode == SensorManagerMode::TrackingReplay, vehicleKey::isReplay);
         post(notification::vehicleMoved, update.target.addTo(values));

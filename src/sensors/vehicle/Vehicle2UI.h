@@ -25,7 +25,7 @@ public:
     Vehicle2UI();
 
     void receiveVehicleChanges(uint32_t flags) override;
-    /// One step; the timer calls it.
+    /// Shows how far the values have come. The timer calls it, but no more than once a frame.
     void refresh();
 
 private:
@@ -42,6 +42,8 @@ private:
         bool hasStepped;
     };
 
+    /// By the time since the last refresh, so that a slow host shows the same as a fast one.
+    uint32_t stepsDue();
     Update step();
     void _updateUI(Vehicle& vehicle, const Update& update);
     BaseDictionary* instrumentValues(Vehicle& vehicle, const Motion& shown);
@@ -56,6 +58,7 @@ private:
 
     // Of the main thread
     bool showsCourse_ = false;  ///< else the heading, as long as the aircraft hardly moves
+    double lastStepTime_ = 0, stepRemainder_ = 0;
     bool hasNewText_ = false;
     double lastTextTime_ = 0;
     const Retained<RefreshRateCounter> refreshRate_ = makeRetained<RefreshRateCounter>();

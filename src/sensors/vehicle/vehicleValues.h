@@ -40,7 +40,7 @@ enum Flag : uint32_t {
 };
 }  // namespace vehicleChange
 
-/// The end of a key tells which unit devices tend to use. The vehicle holds each value in the base unit of its kind.
+/// What a vehicle can hold, each value in the base unit of its kind. Others are dropped silently.
 struct VehicleValue {
     BaseString* key;
     SensorGroup group;
@@ -48,40 +48,40 @@ struct VehicleValue {
 };
 
 inline constexpr VehicleValue vehicleValues[] = {
-    {vehicleKey::longitude, SensorGroup::Location, unitKind::Angle},              // longitude
-    {vehicleKey::latitude, SensorGroup::Location, unitKind::Angle},               // latitude
-    {vehicleKey::altitude, SensorGroup::Location, unitKind::Distance},            // altitude
-    {vehicleKey::groundSpeed, SensorGroup::Location, unitKind::Speed},            // ground speed
-    {vehicleKey::course, SensorGroup::Location, unitKind::Angle},                 // course over ground
-    {vehicleKey::horizontalAccuracy, SensorGroup::Location, unitKind::Distance},  // horizontal accuracy
-    {vehicleKey::verticalAccuracy, SensorGroup::Location, unitKind::Distance},    // vertical accuracy
-    {vehicleKey::verticalSpeed, SensorGroup::Location, unitKind::Speed},          // vertical speed
-    {"lmd_deg"_S, SensorGroup::Location, unitKind::Angle},                        // magnetic declination
-    {vehicleKey::groundElevation, SensorGroup::Location, unitKind::Distance},     // ground elevation
-    {vehicleKey::pitch, SensorGroup::Attitude, unitKind::Angle},                  // pitch
-    {vehicleKey::roll, SensorGroup::Attitude, unitKind::Angle},                   // roll
-    {vehicleKey::heading, SensorGroup::Attitude, unitKind::Angle},                // heading
-    {"aax_g"_S, SensorGroup::Attitude, unitKind::Acceleration},
-    {"aay_g"_S, SensorGroup::Attitude, unitKind::Acceleration},
-    {"aaz_g"_S, SensorGroup::Attitude, unitKind::Acceleration},
-    {"pqn_hpa"_S, SensorGroup::AirData, unitKind::Pressure},                            // QNH
-    {vehicleKey::pressureAltitude, SensorGroup::AirData, unitKind::Distance},           // pressure altitude
-    {vehicleKey::correctedPressureAltitude, SensorGroup::AirData, unitKind::Distance},  // the same, corrected to QNH
-    {vehicleKey::airVerticalSpeed, SensorGroup::AirData, unitKind::Speed},              // vertical speed
-    {vehicleKey::airspeed, SensorGroup::AirData, unitKind::Speed},                      // airspeed
-    {"press_pa"_S, SensorGroup::AirData, unitKind::Pressure},                           // static pressure
-    {"esp_rpm"_S, SensorGroup::Engine, unitKind::Frequency},                            // engine speed
-    {"emp_psi"_S, SensorGroup::Engine, unitKind::Pressure},                             // manifold
-    {"eff_lph"_S, SensorGroup::Engine, unitKind::MassFlowRate},                         // fuel flow
-    {"eop_psi"_S, SensorGroup::Engine, unitKind::Pressure},                             // oil
-    {"eot_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // oil
-    {"ech_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // cylinder head
-    {"egt_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // exhaust gas
-    {"efp_psi"_S, SensorGroup::Engine, unitKind::Pressure},                             // fuel
-    {"efr_lph"_S, SensorGroup::Engine, unitKind::MassFlowRate},                         // second fuel flow
-    {"eftl_%"_S, SensorGroup::Engine, unitKind::Scalar},                                // left tank
-    {"eftr_%"_S, SensorGroup::Engine, unitKind::Scalar},                                // right tank
-    {"eam_amp"_S, SensorGroup::Engine, unitKind::Other},                                // ammeter
-    {"evo_vlt"_S, SensorGroup::Engine, unitKind::Other},                                // voltage
-    {"eat_cel"_S, SensorGroup::Engine, unitKind::Temperature},                          // air
+    {vehicleKey::longitude, SensorGroup::Location, unitKind::Angle},
+    {vehicleKey::latitude, SensorGroup::Location, unitKind::Angle},
+    {vehicleKey::altitude, SensorGroup::Location, unitKind::Distance},
+    {vehicleKey::groundSpeed, SensorGroup::Location, unitKind::Speed},
+    {vehicleKey::course, SensorGroup::Location, unitKind::Angle},
+    {vehicleKey::horizontalAccuracy, SensorGroup::Location, unitKind::Distance},
+    {vehicleKey::verticalAccuracy, SensorGroup::Location, unitKind::Distance},
+    {vehicleKey::verticalSpeed, SensorGroup::Location, unitKind::Speed},
+    {vehicleKey::magneticDeclination, SensorGroup::Location, unitKind::Angle},
+    {vehicleKey::groundElevation, SensorGroup::Location, unitKind::Distance},
+    {vehicleKey::pitch, SensorGroup::Attitude, unitKind::Angle},
+    {vehicleKey::roll, SensorGroup::Attitude, unitKind::Angle},
+    {vehicleKey::heading, SensorGroup::Attitude, unitKind::Angle},
+    {vehicleKey::accelerationX, SensorGroup::Attitude, unitKind::Acceleration},
+    {vehicleKey::accelerationY, SensorGroup::Attitude, unitKind::Acceleration},
+    {vehicleKey::accelerationZ, SensorGroup::Attitude, unitKind::Acceleration},
+    {vehicleKey::qnh, SensorGroup::AirData, unitKind::Pressure},
+    {vehicleKey::pressureAltitude, SensorGroup::AirData, unitKind::Distance},
+    {vehicleKey::correctedPressureAltitude, SensorGroup::AirData, unitKind::Distance},
+    {vehicleKey::airVerticalSpeed, SensorGroup::AirData, unitKind::Speed},
+    {vehicleKey::airspeed, SensorGroup::AirData, unitKind::Speed},
+    {vehicleKey::staticPressure, SensorGroup::AirData, unitKind::Pressure},
+    {vehicleKey::engineSpeed, SensorGroup::Engine, unitKind::Frequency},
+    {vehicleKey::manifoldPressure, SensorGroup::Engine, unitKind::Pressure},
+    {vehicleKey::fuelFlow, SensorGroup::Engine, unitKind::MassFlowRate},
+    {vehicleKey::oilPressure, SensorGroup::Engine, unitKind::Pressure},
+    {vehicleKey::oilTemperature, SensorGroup::Engine, unitKind::Temperature},
+    {vehicleKey::cylinderHeadTemperature, SensorGroup::Engine, unitKind::Temperature},
+    {vehicleKey::exhaustGasTemperature, SensorGroup::Engine, unitKind::Temperature},
+    {vehicleKey::fuelPressure, SensorGroup::Engine, unitKind::Pressure},
+    {vehicleKey::secondFuelFlow, SensorGroup::Engine, unitKind::MassFlowRate},
+    {vehicleKey::leftFuelTank, SensorGroup::Engine, unitKind::Scalar},
+    {vehicleKey::rightFuelTank, SensorGroup::Engine, unitKind::Scalar},
+    {vehicleKey::ammeter, SensorGroup::Engine, unitKind::Other},
+    {vehicleKey::voltage, SensorGroup::Engine, unitKind::Other},
+    {vehicleKey::engineAirTemperature, SensorGroup::Engine, unitKind::Temperature},
 };

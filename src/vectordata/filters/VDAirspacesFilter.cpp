@@ -15,6 +15,7 @@ constexpr double verticalMargin = 1000 * metresPerFoot;  // within which an airs
 constexpr double altitudeStep = 100 * metresPerFoot;
 
 constexpr int32_t anyAltitude = -1;          // of "zonesAlt"; others below 1 mean the aircraft's, the rest are feet
+constexpr float unlimited = 0;               // an "upper_alt" that the feature lacks
 constexpr uint32_t alsoAllBelow = 1u << 29;  // in "zonesFilteredMask", whose other bits are types
 
 }  // namespace
@@ -27,8 +28,10 @@ VDAirspacesFilter::VDAirspacesFilter(bool profileView) : profileView_(profileVie
 }
 
 void VDAirspacesFilter::vehicleChanged(NotificationMessage& message) {
-    // The last altitude holds while there is none, or the airspaces around the aircraft would vanish with its fix.
-    const double altitude = message.data->doubleForKey(vehicleKey::altitude, ownAltitude_);
+    // Without the receiver's altitude that of the instruments counts: the barometer's, or the last one while there is
+    // none, or the airspaces around the aircraft would vanish with its fix.
+    double altitude = message.data->doubleForKey(vehicleKey::altitude, std::nan(""));
+    if (std::isnan(altitude)) altitude = message.data->doubleForKey(vehicleKey::smoothAltitude, ownAltitude_);
     if (!(std::abs(altitude - ownAltitude_) > altitudeStep)) return;
     ownAltitude_ = altitude;
     settingsChanged();
@@ -55,7 +58,8 @@ FeatureRules* VDAirspacesFilter::readRules() const {
     if (mask & alsoAllBelow) return rules;
 
     const auto bottom = static_cast<float>(level - verticalMargin);
-    rules->require<Aero::Airspace>({"upper_alt"_S},
-                                   [bottom](const auto& airspace) { return airspace.upper_alt >= bottom; });
+    rules->require<Aero::Airspace>({"upper_alt"_S}, [bottom](const auto& airspace) {
+        return airspace.upper_alt >= bottom || airspace.upper_alt == unlimited;
+    });
     return rules;
 }

@@ -3,6 +3,7 @@
 #include "aeronautics/briefing/PrivateNotamsCache.h"
 #include "aeronautics/briefing/PrivateNotamsDatabase.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/settings/ConfigurationManager.h"
 #include "core/threads/BaseTimer.h"
 #include "geography/geodesy/GeoCalculus.h"
 #include "geography/tiles/TileCubic.h"
@@ -30,6 +31,8 @@ AdvisoriesLoader::AdvisoriesLoader() : Object(kAdvisory), database_(PrivateNotam
                                   [this](NotificationMessage&) { postLoaderUpdated(); });
     NotificationCenter::subscribe(this, notification::displayAltitudeChanged,
                                   &AdvisoriesLoader::displayAltitudeChanged);
+    ConfigurationManager::sharedInstance()->addObserver(this, database_->radiusSetting(),
+                                                        [this](ConfigurationMessage&) { postLoaderUpdated(); });
     registerPayloadGetter(this);
 }
 

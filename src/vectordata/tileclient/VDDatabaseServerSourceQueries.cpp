@@ -6,6 +6,7 @@
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/remote/RemoteClass.h"
+#include "core/settings/defaultSettings.h"
 #include "core/text/Format.h"
 #include "core/values/BaseDate.h"
 #include "geography/tiles/TileCubic.h"
@@ -63,7 +64,9 @@ BaseDictionary* VDDatabaseServerSource::getGenericCacheInformation() { return as
 int64_t VDDatabaseServerSource::getTotalAutoCacheSize() { return TileCache::sizeOfAllCaches(); }
 
 int64_t VDDatabaseServerSource::getAutoCacheSizeLimit() {
-    return ConfigurationManager::sharedInstance()->getIntegerValue(setting::automaticCacheLimit);
+    BaseString* key = setting::automaticCacheLimit;
+    const int64_t limit = ConfigurationManager::sharedInstance()->getIntegerValue(key);
+    return limit < 0 ? defaultSettings()->longLongForKey(key) : limit;  // an earlier version may have stored it
 }
 
 void VDDatabaseServerSource::triggerMaximumCacheShrink() {

@@ -7,6 +7,7 @@
 #include "core/objects/Description.h"
 #include "core/objects/SharedInstanceHolder.h"
 #include "core/settings/ConfigurationManager.h"
+#include "core/settings/defaultSettings.h"
 #include "core/threads/BaseTimer.h"
 #include "core/values/BaseColor.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
@@ -18,6 +19,8 @@
 namespace {
 
 constexpr double watchInterval = 0.3;  ///< seconds
+
+const DefaultSettings defaults{{setting::darkMode, false}, {mapType::keyPath, mapType::Default}};
 
 BaseString* themeOfSettings() {
     if (mapType::isSatellite()) return "satellite"_S;
@@ -34,7 +37,7 @@ VectorEngineLuaStyle* VectorEngineLuaStyle::sharedInstance() {
 BaseObject* VectorEngineLuaStyle::createSharedInstance() {
     BaseAutoreleaseInstance pool;
     // Every change of theme reads the sheet again: a temporary copy might have been cleared away by then.
-    return new VectorEngineLuaStyle("RES:map_base_style.lua"_S);
+    return new VectorEngineLuaStyle(builtInSheet);
 }
 
 VectorEngineLuaStyle::VectorEngineLuaStyle(BaseString* stylePath)

@@ -40,7 +40,8 @@ public:
     /// The level of detail at which a style's own range of levels doesn't matter.
     static constexpr uint8_t anyLOD = 255;
 
-    /// The engine with the sheet that travels inside the library.
+    static constexpr BaseString* builtInSheet = "RES:map_base_style.lua"_S;  ///< travels inside the library
+    /// The engine with the built-in sheet, until it is given another.
     static VectorEngineLuaStyle* sharedInstance();
     /// The path is a file that ends in ".lua", or any other chunk key of `LuaWrapper`. Loads it at once.
     explicit VectorEngineLuaStyle(BaseString* stylePath);

@@ -40,15 +40,16 @@ BaseString* privateFile(const char* name) { return formatted("%S/%s", StoragePat
 
 void usePrivateStyleSheet() {
     BaseString* path = privateFile("map_base_style.lua");
-    if (!make<BaseFile>(path)->isRegularFile()) return;
+    const bool isThere = make<BaseFile>(path)->isRegularFile();
     auto* style = VectorEngineLuaStyle::sharedInstance();
-    style->setStylePath(path);
-    style->setWatchesStyleFile(true);
+    if (!isThere && !objectsAreEqual(style->stylePath(), path)) return;
+    style->setWatchesStyleFile(isThere);
+    style->setStylePath(isThere ? path : VectorEngineLuaStyle::builtInSheet);
 }
 
 }  // namespace
 
-static const DefaultSettings defaults{{setting::notamsOnMap, true}};
+static const DefaultSettings defaults{{setting::notamsOnMap, true}, {"terrainAwareness"_S, false}};
 
 DataSourceSetup::DataSourceSetup(VectorMovingMapDataBackgroundLoader& background) : background_(background) {
     usePrivateStyleSheet();

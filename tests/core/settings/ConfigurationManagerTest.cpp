@@ -129,6 +129,22 @@ TEST_F(ConfigurationManagerTest, StringsAreNoNumbers) {
                                      "The setting pilotInCommand counts as missing: it must be a text"));
 }
 
+TEST_F(ConfigurationManagerTest, AHostMayWriteANumberInQuotationMarksOrWithAUnit) {
+    auto settings = open();
+    constexpr BaseString *limit = "auto_cached_size_limit"_S, *altitude = "zonesAlt"_S;
+    EXPECT_TRUE(settings->setValue(limit, "20000000000"_S));
+    EXPECT_FALSE(settings->setValue(limit, -1)) << "it would delete all tiles";
+    EXPECT_EQ(settings->getIntegerValue(limit), 20'000'000'000);
+    settings->setValue(altitude, BaseNumber::numberWithDouble(1524, unitKind::Distance));
+    EXPECT_EQ(settings->getIntValue(altitude), 5000);
+    settings->setValue(altitude, -1);
+    EXPECT_EQ(settings->getIntValue(altitude), -1);
+    settings->setValue("darkMode"_S, "true"_S);
+    EXPECT_TRUE(settings->getBoolValue("darkMode"_S));
+    settings->setValue("hosts.own"_S, "0042"_S);
+    EXPECT_STREQ(settings->getStringValue("hosts.own"_S)->utf8(), "0042");
+}
+
 TEST_F(ConfigurationManagerTest, TheAdministratorMayForbidChanges) {
     prepare("admin", "distance"_S, "far"_S, false);
     prepare("system", "tilt"_S, "flat"_S, true);

@@ -93,6 +93,11 @@ TEST_F(FeatureFilter, AirspacesAreKeptAroundAChosenAltitudeOrThatOfTheAircraft) 
     EXPECT_TRUE(between(1320, 2000));
     NotificationCenter::notify(notification::vehicleMoved, Dict());
     EXPECT_TRUE(between(1320, 2000)) << "without an altitude";
+    NotificationCenter::notify(notification::vehicleMoved,
+                               Dict(vehicleKey::altitude, NAN, vehicleKey::smoothAltitude, 3000));
+    EXPECT_TRUE(between(3200, 4000)) << "by the barometer";
+    EXPECT_TRUE(accepts(filter, "Aero.Airspace"_S, Dict("type"_S, "FlightInformationService"_S, "lower_alt"_S, 1000)))
+        << "without an upper limit";
 
     settings.set("disableAirspacesOnMap"_S, true);
     settings.set("onProfileView"_S, true);
