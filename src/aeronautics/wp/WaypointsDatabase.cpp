@@ -147,7 +147,7 @@ BaseDictionary* WaypointsDatabase::findWaypointNear(BaseString* identifier, cons
     for (const auto& loader : loadersOf(AllSources)) {
         // By place, since thousands of small fields have no identifier.
         for (BaseDictionary* record : *loader->waypointsAround(location, radius, {})) {
-            if (!identifier->isEqual(record->stringForKey(waypointKey::identifier, ""_S))) continue;
+            if (!record->stringForKey(waypointKey::identifier, ""_S)->isEqual(identifier)) continue;
             const double distance = record->doubleForKey("current_distance"_S);
             if (!(distance < radius)) continue;
             nearest = record;

@@ -19,7 +19,7 @@ constexpr double takeOffSpeed = 30 * knot, landingSpeed = 25 * knot, rollingSpee
 // Metres
 constexpr double landingHeight = 100, landingSiteRadius = 2.5 * metresPerNauticalMile;
 constexpr double worstAccuracy = 50, distanceStep = 1000;
-constexpr double besideNearestSite = 1000;  ///< a field with a code that is so much farther is the one that is meant
+constexpr double besideNearestSite = 1000;  ///< so much farther a field with a code still names the place
 
 constexpr double blockOnDelay = 90;  // seconds
 

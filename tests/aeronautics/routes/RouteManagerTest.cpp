@@ -487,7 +487,7 @@ TEST_F(ActiveLeg, AdvancesJustBehindEachWaypointButNotWhileTheRouteIsEdited) {
     ASSERT_EQ(changes->all->count(), 3u);
     EXPECT_STREQ(changes->all->lastObject()->stringForKey("waypoint_id"_S)->utf8(), "D");
 
-    route->setSelectedLeg(2, false);
+    route->setSelectedLeg(2, false);  // silently: this is no choice of the user's
     manager()->setEditMode(true, false);
     flyTo(atSea(39'500, 1000));
     EXPECT_EQ(route->getSelectedLeg(), 2);
