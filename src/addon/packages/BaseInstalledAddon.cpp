@@ -85,7 +85,7 @@ Addon::BaseInstalledAddon(BaseString* key) : key(key->immutableCopy()) {
     setFilePath(formatted("%S%P.bir", documentsFolder(), key));
     storedEdition_ = BaseFile::editionAtPath(filePath());
     if (!load()) setModified(false);  // a package that was only asked about needs no file
-    const auto locked = lock();
+    const auto locked = takeTurn();
     refreshResourceSizes(true);
     announcedState_ = stateCode();
 }
@@ -226,7 +226,7 @@ bool Addon::useCatalogDetails(BaseDictionary* details, BaseDictionary* fileLists
         return false;
     }
     {
-        const auto locked = lock();
+        const auto locked = takeTurn();
         keepOnly(parts);
         for (auto* part : ItemsOf<Addon>(parts)) subAddons_->addObjectIfAbsent(part);  // if another thread took it out
         catalogDetails_.set(details);
@@ -276,20 +276,20 @@ void Addon::flushCatalogDetails() {
 
 BaseString* Addon::getName() {
     if (BaseDictionary* details = getCatalogBundleInformation()) return details->stringForKey("name"_S);
-    const auto locked = lock();
+    const auto locked = takeTurn();
     return orEmpty(retainAutorelease(summary_.get()))->stringForKey("wholePackageName"_S);
 }
 
 BaseDictionary* Addon::getCatalogResource(BaseString* resourceKey) {
     for (Addon* package : packages()) {
-        const auto locked = package->lock();
+        const auto locked = package->takeTurn();
         if (BaseDictionary* resource = package->catalogResources_->objectForKey(resourceKey)) return resource;
     }
     return nullptr;
 }
 
 BaseArray* Addon::getCatalogResourcesInformation() {
-    const auto locked = lock();
+    const auto locked = takeTurn();
     return sortByName(catalogResources_->allValues());
 }
 
@@ -297,7 +297,7 @@ BaseArray* Addon::getCatalogResourcesInformation() {
 
 void Addon::updateInstalledResources() {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    const auto locked = takeTurn();
     refreshResourceSizes(true);
     updates_->removeAllObjects();
     uninstalled_->removeAllObjects();
@@ -328,7 +328,7 @@ bool Addon::hasLocalResources() {
 uint32_t Addon::updateCount() {
     uint32_t count = 0;
     for (Addon* leaf : leaves()) {
-        const auto locked = leaf->lock();
+        const auto locked = leaf->takeTurn();
         count += leaf->updates_->count();
     }
     return count;
@@ -342,13 +342,13 @@ uint32_t Addon::uninstalledCount() {
 }
 
 BaseDictionary* Addon::getUninstalledResources() {
-    const auto locked = lock();
+    const auto locked = takeTurn();
     return static_cast<BaseDictionary*>(uninstalled_->copy(ShareValues));
 }
 
 InstalledResourceState Addon::getStateForResource(BaseString* resourceKey) {
     using enum InstalledResourceState;
-    const auto locked = lock();
+    const auto locked = takeTurn();
     if (updates_->containsKey(resourceKey)) return UpdateAvailable;
     return recordOf(resourceKey) ? Installed : NotInstalled;
 }
@@ -359,7 +359,7 @@ BaseArray* Addon::getAllResources() {
         for (Addon* leaf : leaves()) all->addObjectsFromArray(leaf->getAllResources());
         return all;
     }
-    const auto locked = lock();
+    const auto locked = takeTurn();
     auto* resources = make<BaseArray>();
     BaseDictionary* source = catalogResources_->count() > 0 ? catalogResources_.get() : content.get();
     for (BaseString* resourceKey : *source->allKeysAsStrings()) {
@@ -384,7 +384,7 @@ void Addon::requestDownloadUpdates() { requestDownloads(&Addon::updates_); }
 void Addon::requestDownloads(const Retained<Resources> Addon::*resources) {
     for (Addon* package : packages()) {
         BaseAutoreleaseInstance pool;
-        package->lock();  // what another program has installed meanwhile isn't wanted any more
+        package->takeTurn();  // what another program has installed meanwhile isn't wanted any more
         auto* wanted = sortByName((package->*resources)->allValues());
         BaseString* name = package->getName();
         rpc::runAndWaitOnMainThread([&] {

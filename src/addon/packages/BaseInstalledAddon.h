@@ -108,7 +108,7 @@ private:
         BaseInstalledAddon* const addon_;
         std::unique_lock<std::recursive_mutex> locked_;
     };
-    Turn lock() { return Turn(this); }
+    Turn takeTurn() { return Turn(this); }
     void announceState();
     BaseDictionary* recordOf(BaseString* resourceKey) { return content->objectForKey<BaseDictionary>(resourceKey); }
     bool areDetailsCurrent();

@@ -51,7 +51,7 @@ bool deleteInstalledPath(BaseString* path) {
 
 void Addon::refreshResourceSizes(bool noSave) {
     BaseAutoreleaseInstance pool;
-    const auto locked = lock();
+    const auto locked = takeTurn();
     int64_t totalSize = 0;
     presentCount_ = 0;
     for (BaseString* resourceKey : *content->allKeysAsStrings()) {
@@ -83,7 +83,7 @@ void Addon::refreshResourceSizes(bool noSave) {
 bool Addon::removeResource(BaseString* resourceKey, bool noSave) {
     for (Addon* package : packages()) {
         BaseAutoreleaseInstance pool;
-        const auto locked = package->lock();
+        const auto locked = package->takeTurn();
         if (!package->recordOf(resourceKey)) continue;
         package->forgetVersionsBeforeRemoval(Array(resourceKey));
         const bool isRemoved = package->removeOwnResource(resourceKey);
@@ -96,7 +96,7 @@ bool Addon::removeAllResources() {
     bool areAllRemoved = true;
     for (Addon* package : packages()) {
         BaseAutoreleaseInstance pool;
-        const auto locked = package->lock();
+        const auto locked = package->takeTurn();
         auto* resourceKeys = package->content->allKeysAsStrings();
         package->forgetVersionsBeforeRemoval(resourceKeys);
         for (BaseString* resourceKey : *resourceKeys) areAllRemoved &= package->removeOwnResource(resourceKey);

@@ -43,7 +43,7 @@ BaseString* Addon::getDescription() {
 
 bool Addon::hasAnyResource() {
     for (Addon* package : packages()) {
-        const auto locked = package->lock();
+        const auto locked = package->takeTurn();
         if (package->presentCount_ > 0) return true;
     }
     return false;
@@ -52,7 +52,7 @@ bool Addon::hasAnyResource() {
 bool Addon::lacksAnyResource() {
     for (Addon* package : packages()) {
         if (package->uninstalledCount() > 0) return true;
-        const auto locked = package->lock();
+        const auto locked = package->takeTurn();
         const bool isDescribed = package->getCatalogBundleInformation();
         const int32_t knownCount = isDescribed ? 0 : orEmpty(package->summary_.get())->intForKey("allCnt"_S);
         if (knownCount > package->presentCount_) return true;
@@ -65,7 +65,7 @@ BaseString* Addon::installedText() {
     // Of a package that the catalogue has not described, nothing is known to be missing, and nothing to be there.
     const bool isComplete = !lacksAnyResource() && (isPresent || getCatalogBundleInformation());
     BaseString* text = localizedText(isComplete ? "Installed"_S : isPresent ? "kPartlyInstalled"_S : "Not installed"_S);
-    const auto locked = lock();  // not before: who waits for a part may have this package
+    const auto locked = takeTurn();  // not before: who waits for a part may have this package
     if (presentCount_ > 0) text = formatted("%s, %.1kB", text, totalSize_.load());
     BaseString* released = orEmpty(getCatalogBundleInformation())->stringForKey("release_date"_S);
     return released ? formatted("%s, %s %s", text, localizedText("kReleaseDate"_S), released) : text;
