@@ -18,8 +18,6 @@
 #include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectordataengine/messages/Aero.h"
 
-constexpr double unlimited = std::numeric_limits<double>::infinity();
-
 struct LegacyAirspacesLoader::Zone {
     int64_t id = 0;
     Retained<BaseString> encodedOutline;
@@ -33,6 +31,7 @@ using Ring = BasePolygonT<VEVector3d>;
 
 constexpr BaseString* airspaceClass = "Aero.Airspace"_S;
 constexpr uint32_t cachedOutlines = 1024;
+constexpr double unlimited = 0;      // as in a feature that lacks the limit
 constexpr double longestEdge = 0.1;  // degrees: its chord runs less than 3 m below the ground
 
 /// A zone's closed ring, counter-clockwise, and the box of all that lies in it.
