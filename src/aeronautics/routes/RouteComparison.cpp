@@ -28,6 +28,8 @@ BaseString* Route::plannedText() {
     BaseAutoreleaseInstance pool;
     BaseDictionary* planned = routeDictionary();
     planned->removeObjectForKey("route_selected_leg"_S);
+    RouteWaypoint* departure = getFirstWaypoint();
+    const bool isAltitudeChosen = departure && departure->hasChosenAltitudeAfter();
     bool isDeparture = true;
     for (BaseString* list : {"route_waypoints"_S, "route_alternate_waypoints"_S}) {
         for (auto* waypoint : planned->itemsForKey<BaseDictionary>(list)) {
@@ -38,8 +40,10 @@ BaseString* Route::plannedText() {
             for (BaseString* key : {waypointKey::elevation, waypointKey::elevationInMetres, "runwayAngle"_S})
                 waypoint->removeObjectForKey(key);
             if (!std::exchange(isDeparture, false)) continue;
-            for (BaseString* key : *waypoint->allKeysAsStrings())
-                if (BaseString::containsString(key, "altitude"_S)) waypoint->removeObjectForKey(key);
+            waypoint->removeObjectForKey("planned_altitude"_S);
+            if (isAltitudeChosen) continue;
+            for (BaseString* key : {"planned_altitude_after"_S, "proposed_altitude_after"_S})
+                waypoint->removeObjectForKey(key);
         }
     }
     return pool.keep(compactText(planned));
@@ -53,8 +57,8 @@ void Route::takeOverForeignText() {
     if (!posts_) return RouteFileWriter::shared()->write(filePath(), text);
 
     auto* theirs = make<Route>();
-    if (!theirs->loadFromBuffer(text) || theirs->isTooLong()) {
-        savedPlan_ = nullptr;
+    if (!theirs->loadFromBuffer(text) || theirs->isTooLong()) savedPlan_ = nullptr;
+    if (hasUnsavedEdit()) {
         markModified();
         return saveSoon();
     }

@@ -140,6 +140,28 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW NEW NEW MINE") << "of two edits the last save wins";
 }
 
+TEST_F(RouteBesideOthers, KeepsTheAltitudeThatIsTypedWhileAnotherProgramFlies) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    const auto typeAltitude = [&](double metres) { route->getFirstWaypoint()->setPlannedAltitudeAfter(metres); };
+    const auto savedAltitude = [&] {
+        DiskWriter::finish();
+        return Route::routeWithFile(route->filePath())->getFirstWaypoint()->getPlannedAltitudeAfter();
+    };
+    DiskWriter::finish();
+    Route* theirs = Route::routeWithFile(route->filePath());
+    theirs->setSelectedLeg(2, false);
+    ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    typeAltitude(1500);
+    route->recomputeGraph();
+    EXPECT_EQ(savedAltitude(), 1500);
+
+    editElsewhere(route, atSea(60'000));
+    route->setSelectedLeg(1, true);
+    DiskWriter::finish();  // it has refused to write the leg, and this thread is yet to hear of it
+    typeAltitude(1800);
+    EXPECT_TRUE(runsUntil([&] { return savedAltitude() == 1800; }));
+}
+
 // Files that come late
 
 TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsFileCanBeReadUnlessTheUserHasDoneSomethingElse) {
