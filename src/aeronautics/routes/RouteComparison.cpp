@@ -116,8 +116,10 @@ bool Route::isContainedIn(Route* other) {
         if (!mine->getIdentifier()->isEqual(theirs->getIdentifier()) ||
             !mine->isWithinDistance(theirs->getLocation(), 1))
             return false;
-        const bool hasAltitude = i == 0 || hasValue(mine->getPlannedAltitude(), theirs->getPlannedAltitude());
-        if (!hasAltitude) return false;  // that of the departure follows the terrain
+        const bool isDeparture = i == 0, followsTerrain = isDeparture && !mine->hasChosenAltitudeAfter();
+        if (!isDeparture && !hasValue(mine->getPlannedAltitude(), theirs->getPlannedAltitude())) return false;
+        if (!followsTerrain && !hasValue(mine->getPlannedAltitudeAfter(), theirs->getPlannedAltitudeAfter()))
+            return false;
     }
     return true;
 }

@@ -270,9 +270,11 @@ TEST_F(RouteBesideOthers, FromGPXLeadsToTheKnownPlaceOfAnAerodrome) {
 }
 
 TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
-    const auto import = [&] {
-        return fly(open("Home.gpx",
-                        "<gpx><rte><name>Home</name><rtept lat='0' lon='-30'/><rtept lat='0' lon='-31'/></rte></gpx>"));
+    const auto import = [&](const char* first = "") {
+        return fly(open("Home.gpx", formatted("<gpx><rte><name>Home</name><rtept lat='0' lon='-30'>%s</rtept>"
+                                              "<rtept lat='0' lon='-31'/></rte></gpx>",
+                                              first)
+                                        ->view()));
     };
     for (int morning = 0; morning < 3; ++morning) {
         BaseAutoreleaseInstance pool;
@@ -287,6 +289,8 @@ TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
     manager()->renameCurrentRoute("Home 1"_S);
     EXPECT_STREQ(manager()->getCurrentRoute()->getName()->utf8(), "Home 1");
     EXPECT_EQ(files(), "Home 1.rte | Home.gpx | Home.rte");
+    Route* higher = import("<extensions><planned_altitude_after>1500</planned_altitude_after></extensions>");
+    EXPECT_EQ(higher->getFirstWaypoint()->getPlannedAltitudeAfter(), 1500);
 }
 
 TEST_F(RouteBesideOthers, WithoutANameIsCalledAsItsFileAlsoOnWindows) {
