@@ -79,9 +79,18 @@ void Route::takeOverForeignText() {
 
 int32_t Route::flownLegIn(Route* other) {
     RouteWaypoint* flownTo = getWaypointAtIndex(selectedLeg_);
-    for (const int32_t leg : {selectedLeg_, selectedLeg_ + other->getWaypointCount() - getWaypointCount()})
-        if (flownTo && objectsAreEqual(other->getWaypointAtIndex(leg), flownTo)) return leg;
-    return other->getSelectedLeg();
+    const int32_t count = other->getWaypointCount(), shifted = selectedLeg_ + count - getWaypointCount();
+    // A trip there and back has most places twice: the place in the order counts, from the start before the end.
+    const auto shift = [=, this](int32_t leg) {
+        return std::min(2 * std::abs(leg - selectedLeg_), 2 * std::abs(leg - shifted) + 1);
+    };
+    int32_t flown = -1;
+    for (int32_t leg = 0; leg < count; ++leg) {
+        BaseAutoreleaseInstance pool;
+        const bool isSame = objectsAreEqual(other->getWaypointAtIndex(leg), flownTo);
+        if (isSame && (flown < 0 || shift(leg) < shift(flown))) flown = leg;
+    }
+    return flown < 0 ? other->getSelectedLeg() : flown;
 }
 
 // Copies and imports

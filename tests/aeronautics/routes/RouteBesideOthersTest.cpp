@@ -140,6 +140,22 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW NEW NEW MINE") << "of two edits the last save wins";
 }
 
+TEST_F(RouteBesideOthers, LeadsToTheSameWaypointWhereverAnotherProgramHasMovedItInTheRoute) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    route->setSelectedLeg(1, true);
+    DiskWriter::finish();
+    BaseArray* points = threeLegs()->waypointTable(false);
+    points->insertObjectAtIndex(PlannedPoint{atSea(5000, 5000), NAN, "X"_S}.dictionary(), 1);
+    points->addObject(PlannedPoint{atSea(60'000), NAN, "Y"_S}.dictionary());
+    auto* theirs = make<Route>();
+    theirs->addWaypointDictionaries(points);
+    theirs->setSelectedLeg(1, false);
+    ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    route->setSelectedLeg(2, true);
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A X B C D Y"; }));
+    EXPECT_STREQ(route->getWaypointAtIndex(route->getSelectedLeg())->getIdentifier()->utf8(), "C");
+}
+
 TEST_F(RouteBesideOthers, KeepsTheAltitudeThatIsTypedWhileAnotherProgramFlies) {
     Route* route = use(store(threeLegs(), "Trip.rte"));
     const auto typeAltitude = [&](double metres) { route->getFirstWaypoint()->setPlannedAltitudeAfter(metres); };
