@@ -45,6 +45,8 @@ public:
     bool save();
     /// Returns at once; `notification::routeSaved` is posted when the file is written.
     void saveSoon();
+    /// Soon takes over what another program has made of the route in use, so that the next edit doesn't undo it.
+    void catchUpSoon();
 
     BaseDictionary* routeDictionary();
     /// The content of its file, with the checksum.

@@ -49,6 +49,12 @@ BaseString* Route::plannedText() {
     return pool.keep(compactText(planned));
 }
 
+void Route::catchUpSoon() {
+    const auto locked = lock();
+    markModified();
+    saveSoon();  // this is refused where the file holds an edit of another's
+}
+
 void Route::takeOverForeignText() {
     BaseAutoreleaseInstance pool;
     const auto locked = lock();

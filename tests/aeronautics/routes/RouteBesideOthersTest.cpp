@@ -138,6 +138,10 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     editElsewhere(route, atSea(95'000));
     route->addWaypointDictionary(PlannedPoint{atSea(99'000), NAN, "MINE"_S}.dictionary());
     EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW NEW NEW MINE") << "of two edits the last save wins";
+
+    editElsewhere(route, atSea(105'000));
+    manager()->setEditMode(true, false);
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW NEW NEW MINE NEW"; }));
 }
 
 TEST_F(RouteBesideOthers, LeadsToTheSameWaypointWhereverAnotherProgramHasMovedItInTheRoute) {
