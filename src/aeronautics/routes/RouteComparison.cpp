@@ -30,6 +30,7 @@ BaseString* Route::plannedText() {
     planned->removeObjectForKey("route_selected_leg"_S);
     RouteWaypoint* departure = getFirstWaypoint();
     const bool isAltitudeChosen = departure && departure->hasChosenAltitudeAfter();
+    BaseString* chosenAltitude = isAltitudeChosen ? "planned_altitude_after"_S : nullptr;
     bool isDeparture = true;
     for (BaseString* list : {"route_waypoints"_S, "route_alternate_waypoints"_S}) {
         for (auto* waypoint : planned->itemsForKey<BaseDictionary>(list)) {
@@ -40,10 +41,9 @@ BaseString* Route::plannedText() {
             for (BaseString* key : {waypointKey::elevation, waypointKey::elevationInMetres, "runwayAngle"_S})
                 waypoint->removeObjectForKey(key);
             if (!std::exchange(isDeparture, false)) continue;
-            waypoint->removeObjectForKey("planned_altitude"_S);
-            if (isAltitudeChosen) continue;
-            for (BaseString* key : {"planned_altitude_after"_S, "proposed_altitude_after"_S})
-                waypoint->removeObjectForKey(key);
+            for (BaseString* key : *waypoint->allKeysAsStrings())
+                if (BaseString::containsString(key, "altitude"_S) && !objectsAreEqual(key, chosenAltitude))
+                    waypoint->removeObjectForKey(key);
         }
     }
     return pool.keep(compactText(planned));
