@@ -65,8 +65,9 @@ int64_t VDDatabaseServerSource::getTotalAutoCacheSize() { return TileCache::size
 
 int64_t VDDatabaseServerSource::getAutoCacheSizeLimit() {
     BaseString* key = setting::automaticCacheLimit;
-    const int64_t limit = ConfigurationManager::sharedInstance()->getIntegerValue(key);
-    return limit < 0 ? defaultSettings()->longLongForKey(key) : limit;  // an earlier version may have stored it
+    const double limit = ConfigurationManager::sharedInstance()->getDoubleValue(key, -1);
+    // An earlier version may have stored a text or a number below 0.
+    return limit < 0 ? defaultSettings()->longLongForKey(key) : static_cast<int64_t>(limit);
 }
 
 void VDDatabaseServerSource::triggerMaximumCacheShrink() {
