@@ -65,9 +65,10 @@ int64_t VDDatabaseServerSource::getTotalAutoCacheSize() { return TileCache::size
 
 int64_t VDDatabaseServerSource::getAutoCacheSizeLimit() {
     BaseString* key = setting::automaticCacheLimit;
-    const double limit = ConfigurationManager::sharedInstance()->getDoubleValue(key, -1);
+    auto* settings = ConfigurationManager::sharedInstance();
     // An earlier version may have stored a text or a number below 0.
-    return limit < 0 ? defaultSettings()->longLongForKey(key) : static_cast<int64_t>(limit);
+    const bool isLimit = settings->getDoubleValue(key, -1) >= 0;
+    return isLimit ? settings->getIntegerValue(key) : defaultSettings()->longLongForKey(key);
 }
 
 void VDDatabaseServerSource::triggerMaximumCacheShrink() {
