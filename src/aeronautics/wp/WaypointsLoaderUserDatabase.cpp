@@ -9,6 +9,7 @@
 #include "core/sql/isOutOfReach.h"
 #include "core/threads/BaseAsyncLambda.h"
 #include "core/threads/BaseTimer.h"
+#include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderUserDatabase;
@@ -80,6 +81,25 @@ bool moveIdsOfUserRows(SQLWrapper* file) {
            moveIdsIn("waypoints");
 }
 
+/// The same at the moment when the host stores a row, over a connection of its own.
+void letRowsReplaceMovedOnes(SQLWrapper* file) {
+    for (const char* table : {"airports_frequencies", "runways", "waypoints"}) {
+        bool isThere = false;
+        BaseString *trigger = formatted("%s_stored_anew", table), *moved = formatted("NEW.id+%d", firstUserId);
+        file->executeQuery("SELECT count(*) FROM sqlite_master WHERE name=?;"_S, trigger, &isThere);
+        if (isThere || !file->hasColumn(str(table), waypointKey::identifier)) continue;
+        BaseString* keepIdentity = formatted(
+            "DELETE FROM waypoint_identities WHERE waypoint=NEW.id; "
+            "UPDATE waypoint_identities SET waypoint=NEW.id WHERE waypoint=%S;",
+            moved);
+        file->executeQuery(formatted(
+            "CREATE TRIGGER %S AFTER INSERT ON %s WHEN EXISTS "
+            "(SELECT 1 FROM %s WHERE id=%S AND waypoint_id IS NEW.waypoint_id) "
+            "BEGIN %S DELETE FROM %s WHERE id=%S; END",
+            trigger, table, table, moved, std::string_view(table) == "waypoints" ? keepIdentity : ""_S, table, moved));
+    }
+}
+
 std::vector<int64_t> idsOf(WaypointRecords* rows) {
     std::vector<int64_t> ids;
     for (BaseDictionary* row : *rows) ids.push_back(row->longLongForKey("id"_S));
@@ -113,6 +133,7 @@ bool Loader::open(BaseString* path) {
 
 void Loader::use(SQLWrapper* file) {
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
+    letRowsReplaceMovedOnes(file);
     const uint64_t identity = identityOfPresentFile();
     const bool isAnother = !database() || identity != fileIdentity_;
     if (isAnother)
@@ -184,7 +205,7 @@ std::vector<int64_t> Loader::rowsNamed(BaseString* identifier) {
 
 BaseString* Loader::identityOf(int64_t id, BaseString* identifier) {
     return orEmpty(select("SELECT identity FROM waypoint_identities JOIN waypoints ON id=waypoint "
-                          "WHERE id IN (?1, ?1+?2) AND waypoint_id=?3 ORDER BY id LIMIT 1;"_S,
+                          "WHERE id IN (?1, ?1+?2, ?1-?2) AND waypoint_id=?3 ORDER BY id LIMIT 1;"_S,
                           id, firstUserId, identifier)
                        ->lastObject())
         ->stringForKey("identity"_S);

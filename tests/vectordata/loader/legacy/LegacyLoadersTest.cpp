@@ -114,6 +114,9 @@ TEST_F(PlainWaypoints, AreShownWhereTheyAreAfterAnyChange) {
 TEST_F(PlainWaypoints, StayWhileTheirFileCannotBeRead) {
     file.addWaypoint("HOME", WaypointType::Fix, here);
     opened(loader);
+    run("BEGIN EXCLUSIVE");
+    EXPECT_THAT(shownIn(tile), ElementsAre("HOME")) << "while another program is writing";
+    run("ROLLBACK");
     const std::string aside = folder.path("held"), path = file.path->utf8();
     std::filesystem::rename(path, aside);
     std::filesystem::create_directory(path);
