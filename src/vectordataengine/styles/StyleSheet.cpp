@@ -14,7 +14,6 @@
 #include "vectordataengine/messages/VMap0.h"
 #include "vectordataengine/styles/StyleCompiler.h"
 #include "vectordataengine/styles/StyleList.h"
-#include "vectordataengine/styles/StyleMatcher.h"
 #include "vectordataengine/styles/VectorEngineLuaStyle.h"
 
 namespace {
@@ -46,24 +45,12 @@ void ensureStyledMessagesRegistered() {
     ensureOSMMessagesRegistered();
 }
 
-// What a sheet leaves out is not seen on the map, where it can't be told from what isn't there.
-
+/// On the map it can't be told from what isn't there.
 void warnOfMissingLayers(BaseTypedArray<VEStyleFactory::Style>* styles, BaseString* section) {
     for (VEStyleFactory::Style* style : *styles)
         if (style->order() < 0)
             return logWarning("A style of %S names a layer that the sheet doesn't have: it lies below all others",
                               section);
-}
-
-void warnOfUndrawnAirspaces(const StyleMatcher& styles) {
-    const SmartEnumBase types(declarationOf(Aero::AirspaceType()).text);
-    std::string undrawn;
-    for (const auto& [type, names] : *types.values()->namesByValue) {
-        int index = 0;
-        if (!styles.findForAttributes(VectorEngineLuaStyle::anyLOD, Dict("type"_S, type), index))
-            undrawn.append(" ").append(types.convert(static_cast<BaseNumber*>(type)->intValue())->view());
-    }
-    if (!undrawn.empty()) logWarning("The style sheet draws no airspaces of these types:%s", undrawn);
 }
 
 }  // namespace
@@ -125,7 +112,6 @@ private:
         if (BaseString::countOfByte(className, '.')) ensureStyledMessagesRegistered();
         auto* styles = make<StyleList>(StyleCompiler(className).readStyles(tables), className, callbacks_);
         warnOfMissingLayers(styles, name);
-        if (name->isEqual("Aero.Airspace"_S)) warnOfUndrawnAirspaces(styles->matcher());
         return styles;
     }
 
