@@ -9,6 +9,7 @@
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/routes.h"
 #include "graphics/context/RenderingContext.h"
+#include "platform/clock.h"
 #include "server/SampleServer.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/debug/renderingPaths.h"
@@ -394,6 +395,33 @@ TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {
     mtUpdate(map);
     mtUpdate(nullptr);
     map = nullptr;
+}
+
+TEST_F(HostInterface, EndsThoughAnotherProgramHoldsAllTileCaches) {
+    constexpr BaseString* cachesKey = "vsk_sp_path_tiles_cache"_S;
+    const TemporaryFolder folder;
+    const Retained before = StoragePaths::existingPathForKey(cachesKey);
+    StoragePaths::setPathForKey(str(folder.path()), cachesKey);
+    settings.set("vector_sources_set"_S, 0);
+    const auto caches = [&] {
+        return StoragePaths::listFilesWithExtensions(str(folder.path()), Array("db"_S), {.fullPaths = true});
+    };
+    start();
+    constexpr uint32_t cacheCount = 5;
+    ASSERT_TRUE(framesUntil([&] { return caches()->count() == cacheCount; }));
+    end();
+
+    std::vector<Retained<SQLWrapper>> otherProgram;
+    for (BaseString* path : *caches()) {
+        otherProgram.emplace_back(SQLWrapper::open(path, SQLMode::Unshared));
+        ASSERT_TRUE(otherProgram.back()->executeQuery("BEGIN EXCLUSIVE"_S));
+    }
+    start();
+    framesFor(0.5);
+    const double beginning = platform::monotonicSeconds();
+    end();
+    EXPECT_LT(platform::monotonicSeconds() - beginning, 20) << "each cache is waited for for 5 seconds, several times";
+    StoragePaths::setPathForKey(before, cachesKey);
 }
 
 TEST_F(HostInterface, ASecondMapIsRefusedAndTheFirstGoesOn) {

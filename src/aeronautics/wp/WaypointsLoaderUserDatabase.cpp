@@ -5,7 +5,11 @@
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/sql/copyInMemory.h"
 #include "core/sql/inTransaction.h"
+#include "core/sql/isOutOfReach.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "core/threads/BaseTimer.h"
 #include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
 
@@ -122,8 +126,9 @@ bool Loader::open(BaseString* path) {
     if (!file) return false;
     path_ = path;
     use(file);
+    rememberContent();
     for (BaseString* name : {notification::userWaypointsChanged, notification::userAirspacesChanged})
-        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { openPresentFile(); });
+        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { followFile(); });
     return true;
 }
 
@@ -142,14 +147,37 @@ uint64_t Loader::identityOfPresentFile() const {
     return platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
 }
 
-void Loader::followFile() {
-    if (identityOfPresentFile() != fileIdentity_) openPresentFile();
+bool Loader::followFile() {
+    constexpr double pauseAfterChange = 1;  // seconds: there may be many in a row
+    BaseAutoreleaseInstance pool;
+    if (!BaseFile::fileExistsAtPath(path_)) return true;  // to open it would make an empty one
+    if (isOutOfReach(path_)) {
+        if (SQLWrapper* known = known_.get()) useFile(known);
+        tellAgainLater();
+        return false;
+    }
+    if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
+    BaseTimer::startTimer(
+        pauseAfterChange, this, [this] { rememberContent(); }, Remembering, BaseTimer::OneShot);
+    return true;
 }
 
-void Loader::openPresentFile() {
+void Loader::tellAgainLater() {
+    constexpr double pause = 2;  // seconds
+    const auto tellOnceInReach = [this] {
+        if (isOutOfReach(path_)) return;
+        BaseTimer::cancelTimer(this, Telling);
+        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+    };
+    BaseTimer::startTimer(pause, this, tellOnceInReach, Telling);
+}
+
+void Loader::rememberContent() {
     BaseAutoreleaseInstance pool;
-    if (!BaseFile::fileExistsAtPath(path_)) return;  // to open it would make an empty one
-    if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
+    if (isOutOfReach(path_)) return;
+    SQLWrapper* file = database();
+    const auto lock = file->scopedLock();  // somebody may close it
+    if (SQLWrapper* copy = file->connection() ? copyInMemory(file) : nullptr) known_.set(copy);
 }
 
 BaseString* Loader::columnList() {

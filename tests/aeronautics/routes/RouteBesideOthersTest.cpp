@@ -20,8 +20,7 @@ class UsersStrip {
 public:
     UsersStrip() {
         StoragePaths::setPathForKey(str(folder_.path()), key);
-        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
-        WaypointsDatabase::shared();
+        openAnew();
         file_ = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
         file_->executeQuery("INSERT INTO waypoints(waypoint_id, waypoint_type, custom) VALUES ('STRIP', 1, 1)"_S);
     }
@@ -31,6 +30,12 @@ public:
         StoragePaths::setPathForKey(nullptr, key);
     }
 
+    static void openAnew() {
+        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+        WaypointsDatabase::shared();
+    }
+    /// Others can't read the file then.
+    void setHeld(bool isHeld) { file_->executeQuery(isHeld ? "BEGIN EXCLUSIVE"_S : "COMMIT"_S); }
     void moveTo(BaseGeoPoint place) {
         file_->executeQuery("UPDATE waypoints SET waypoint_longitude=?, waypoint_latitude=?"_S, place.longitude,
                             place.latitude);
@@ -104,6 +109,23 @@ TEST_F(RouteBesideOthers, LeadsToWhereTheUsersWaypointsAreWhenItIsTakenIntoUse) 
     strip.moveTo(atSea(30'000));
     folder.endManager();
     EXPECT_NEAR(RouteManager::sharedCurrentRoute()->getTotalDistance(false), 30'000, 1);
+}
+
+TEST_F(RouteBesideOthers, FollowsTheUsersWaypointsOnceAnotherProgramLetsGoOfTheirFile) {
+    UsersStrip strip;
+    strip.moveTo(atSea(20'000));
+    UsersStrip::openAnew();
+    Route* route = routeThrough({{atSea(0)}});
+    route->addWaypointDictionary(UsersStrip::record());
+    fly(route);
+
+    strip.setHeld(true);
+    strip.moveAndTell(atSea(40'000));
+    EXPECT_NEAR(route->getTotalDistance(false), 20'000, 1);
+    EXPECT_NEAR(locationOfRecord(orEmpty(UsersStrip::record())).longitude, atSea(20'000).longitude, 1e-6);
+    strip.setHeld(false);
+    EXPECT_TRUE(runsUntil([&] { return std::abs(route->getTotalDistance(false) - 40'000) < 1; }));
+    EXPECT_NEAR(locationOfRecord(UsersStrip::record()).longitude, atSea(40'000).longitude, 1e-6);
 }
 
 // A second program

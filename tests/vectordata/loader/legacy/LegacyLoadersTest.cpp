@@ -121,8 +121,15 @@ TEST_F(PlainWaypoints, StayWhileTheirFileCannotBeRead) {
     std::filesystem::rename(path, aside);
     std::filesystem::create_directory(path);
     NotificationCenter::notify(notification::userWaypointsChanged);
-    EXPECT_TRUE(isUpdatedSoon());
+    BaseThread::sleep(0.3);
+    EXPECT_EQ(updates(), 0) << "the tiles would be read anew, from a file that may be locked";
     EXPECT_THAT(shownIn(tile), ElementsAre("HOME"));
+
+    std::filesystem::remove(path);
+    std::filesystem::rename(aside, path);
+    file.addWaypoint("HUT", WaypointType::Fix, here);
+    EXPECT_TRUE(isUpdatedSoon());
+    EXPECT_THAT(shownIn(tile), UnorderedElementsAre("HOME", "HUT"));
 }
 
 TEST_F(PlainWaypoints, AreReadFromTextsToo) {
