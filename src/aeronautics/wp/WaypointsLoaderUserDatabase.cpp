@@ -162,6 +162,11 @@ bool Loader::followFile() {
     return true;
 }
 
+void Loader::avoidWaiting() {
+    SQLWrapper* known = known_.get();
+    if (known && database() != known && isOutOfReach(path_)) followFile();
+}
+
 void Loader::tellAgainLater() {
     constexpr double pause = 2;  // seconds
     const auto tellOnceInReach = [this] {
