@@ -122,6 +122,14 @@ TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
 TEST_F(HostInterface, AMoveWithoutTheButtonEndsAGestureWhoseReleaseWasLost) {
     startWithMark();
     constexpr uint64_t left = 0x01, right = 0x02, middleButton = 0x10;
+    mouse(LeftDown, {100, 100}, left);
+    moveTo({40, 130});
+    framesFor(0.15);
+    mouse(LeftUp, {40, 130});
+    frame();
+    EXPECT_TRUE(isMarkAt(markX - 60, markY - 30)) << "this host's moves name no buttons so far";
+    drag({40, 130}, {100, 100});
+
     for (const auto& [press, button] : {std::pair{LeftDown, left}, {RightDown, right}, {MiddleDown, middleButton}}) {
         SCOPED_TRACE(press);
         mouse(press, {200, 200}, button);

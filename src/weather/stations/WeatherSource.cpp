@@ -118,6 +118,12 @@ void WeatherSource::didLoad() {
     takeStoredReports();
 }
 
+void WeatherSource::takeIn(BaseDictionary* stored) {
+    Object::takeIn(stored);
+    stored_->addEntriesFromDictionary(stored);
+    if (takeStoredReports()) announceChange();
+}
+
 bool WeatherSource::takeStoredReports() {
     bool hasTaken = false;
     for (const auto [key, value] : *stored_) {
@@ -129,7 +135,7 @@ bool WeatherSource::takeStoredReports() {
         weather->setStationID(identifier);
         weather->loadFromDictionary(entry);
         WeatherObject* known = getWeatherForStation(identifier);
-        if (weather->isValid() && !(known && known->isValid())) {
+        if (weather->isValid() && (!known || !known->isValid() || weather->isObservedAfter(known))) {
             cache_->setObjectForKey(weather, identifier);
             hasTaken = true;
         }
@@ -139,6 +145,7 @@ bool WeatherSource::takeStoredReports() {
 }
 
 void WeatherSource::willSave() {
+    catchUp();
     // Only the user changes the list, so a file that is there is at least as good as ours.
     if (!BaseFile::fileExistsAtPath(watchedListPath_)) watched_->writeToFile(watchedListPath_);
     content->removeAllObjects();

@@ -57,7 +57,9 @@ private:
     void willLoad() override;
     void didLoad() override;
     void willSave() override;
-    /// Those that count by now. True if there were any.
+    /// Of another program, or when the file was out of reach at the start.
+    void takeIn(BaseDictionary* stored) override;
+    /// Those that count by now, and are newer than what is known. True if there were any.
     bool takeStoredReports();
     void saveNews();
 
@@ -72,7 +74,7 @@ private:
     const Retained<BaseString> watchedListPath_;
     const Retained<Identifiers> watched_ = makeRetained<Identifiers>();
     const Retained<BaseTypedDictionary<WeatherObject>> cache_ = makeRetained<BaseTypedDictionary<WeatherObject>>();
-    /// Of an earlier run, and from ahead: they wait until the clock has been set.
+    /// What the file had and is not in use yet: from ahead, it waits until the clock has been set.
     const Retained<BaseDictionary> stored_ = makeRetained<BaseDictionary>();
     std::atomic<bool> hasNewReports_ = false;   ///< since the last save began
     std::atomic<uint32_t> currentReports_ = 0;  ///< as last announced

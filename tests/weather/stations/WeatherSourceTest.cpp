@@ -174,6 +174,34 @@ TEST_F(StationWeather, StoredReportsWaitUntilTheClockIsSet) {
     EXPECT_TRUE(runsUntil([&] { return updates->all->count() > 0; }));
 }
 
+TEST_F(StationWeather, StoredReportsOutlastAFileOutOfReachAndASecondProgram) {
+    const auto learn = [this](WeatherSource* learner, const char* station) {
+        report(station, "CAVOK");
+        learner->loadWeatherDataForStations(Array(station));
+        learner->refreshTimerFired();
+    };
+    start();
+    learn(source, "LSZH");
+    stop();
+    const std::filesystem::path file = folder.path("WeatherStationsCache.json"), moved = folder.path("moved");
+    std::filesystem::rename(file, moved);
+    std::filesystem::create_directory(file);
+    start();
+    std::filesystem::remove(file);
+    std::filesystem::rename(moved, file);
+    source->refreshTimerFired();
+    EXPECT_EQ(source->getFlightCategoryForStation("LSZH"_S), vmc);
+
+    const Retained<WeatherSource> ours = std::exchange(source, nullptr);
+    start();
+    learn(source, "LOWW");
+    learn(ours, "LFSB");
+    ours->stopThread();
+    start();
+    for (BaseString* station : {"LSZH"_S, "LOWW"_S, "LFSB"_S})
+        EXPECT_EQ(source->getFlightCategoryForStation(station), vmc) << station->view();
+}
+
 TEST_F(StationWeather, ARequestThatBringsNothingIsGivenUp) {
     report("LSZH", "CAVOK");
     start();

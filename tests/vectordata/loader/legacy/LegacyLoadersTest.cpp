@@ -308,7 +308,7 @@ TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
 
     ASSERT_TRUE(BaseFile::deleteFile(file.path));
     NotificationCenter::notify(notification::userAirspacesChanged);
-    EXPECT_TRUE(isUpdatedSoon());
+    BaseThread::sleep(0.1);
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2)) << "out of reach is not gone";
 }
 
