@@ -99,6 +99,7 @@ void WaypointsDatabase::openSources() {
 Retained<WaypointsLoaderUserDatabase> WaypointsDatabase::userLoader() {
     const std::lock_guard onlyOne(openingUser_);
     if (!user_) user_ = WaypointsLoaderUserDatabase::openUserDatabase();
+    if (user_) user_->avoidWaiting();
     return user_;
 }
 

@@ -5,6 +5,7 @@
 #include "core/io/dataFolders.h"
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/sql/copyInMemory.h"
 #include "core/sql/inTransaction.h"
 #include "core/sql/isOutOfReach.h"
 #include "core/threads/BaseAsyncLambda.h"
@@ -161,6 +162,11 @@ bool Loader::followFile() {
     return true;
 }
 
+void Loader::avoidWaiting() {
+    SQLWrapper* known = known_.get();
+    if (known && database() != known && isOutOfReach(path_)) followFile();
+}
+
 void Loader::tellAgainLater() {
     constexpr double pause = 2;  // seconds
     const auto tellOnceInReach = [this] {
@@ -174,9 +180,9 @@ void Loader::tellAgainLater() {
 void Loader::rememberContent() {
     BaseAutoreleaseInstance pool;
     if (isOutOfReach(path_)) return;
-    SQLWrapper *file = database(), *copy = SQLWrapper::open(":memory:"_S, SQLMode::Keep8Statements);
+    SQLWrapper* file = database();
     const auto lock = file->scopedLock();  // somebody may close it
-    if (copy && file->connection() && copy->replaceContent(file)) known_.set(copy);
+    if (SQLWrapper* copy = file->connection() ? copyInMemory(file) : nullptr) known_.set(copy);
 }
 
 BaseString* Loader::columnList() {

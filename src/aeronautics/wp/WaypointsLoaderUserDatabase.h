@@ -17,6 +17,8 @@ public:
     /// Opens the file that is there now. False while it is out of reach: nobody waits for it, and
     /// `notification::userWaypointsChanged` is posted again later.
     bool followFile();
+    /// Before questions: if another program holds the file now, the answers are what was known before.
+    void avoidWaiting();
     /// A permanent key: a waypoint keeps it when it is renamed, moved or renumbered, and no other ever gets it. The id
     /// may be the one that the row had before this file was first opened. Null when there is no such row.
     BaseString* identityOf(int64_t id, BaseString* identifier);

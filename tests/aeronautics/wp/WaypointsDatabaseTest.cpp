@@ -443,7 +443,7 @@ TEST(UserWaypointFile, HasEachRowOnceThatAHostStoresAnewAtEachStart) {
     EXPECT_EQ(identities.size(), 1u) << "routes know it by that";
 }
 
-TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {
+TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestionAndAnyLaterOne) {
     const TemporaryFolder folder;
     StoragePaths::setPathForKey(str(folder.path("user")), "vsk_sp_path_key_user_waypoints"_S);
     {
@@ -457,6 +457,9 @@ TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestion) {
     EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "");
     otherProgram->executeQuery("COMMIT"_S);
     EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "HOME");
+    otherProgram->executeQuery("BEGIN EXCLUSIVE"_S);
+    EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "HOME") << "as was known before";
+    otherProgram->executeQuery("COMMIT"_S);
     StoragePaths::setPathForKey(nullptr, "vsk_sp_path_key_user_waypoints"_S);
 }
 
