@@ -27,7 +27,8 @@ WITH ends AS (
     FROM runways LEFT JOIN ends ON runway_id = runways.id
 )
 SELECT text FROM lines JOIN airports ON airports.id = airport
-WHERE type != 'closed' AND name NOT LIKE '%duplicate%' AND name NOT LIKE '%(closed%' ORDER BY airport, runway;
+WHERE type != 'closed' AND name NOT LIKE '%duplicate%' AND name NOT LIKE '%(closed%' AND name NOT LIKE '(bogus)%'
+ORDER BY airport, runway;
 
 .output highest-ground.tsv
 .print "# The highest ground in metres, in cells of 2.8125 degrees: rows from 90 N, columns from 180 W."

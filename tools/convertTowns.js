@@ -26,6 +26,12 @@ function message() {
     return fields;
 }
 
+// Their places or their populations are those of others.
+const wrong = [
+    "29.457 Puyang", "21.320 Zhongshan", "18.221 Dadonghai", "19.231 Nowrangapur", "29.448 Gorakhpur", "7.204 Budta",
+    "7.161 Malingao",
+];
+
 console.log("# Towns from GeoNames: from 20,000 inhabitants, in the Alps from 3,000. Latitude, longitude, population, name.");
 for (let east = 0, north = 0; at < bytes.length; ) {
     const {2: name, 7: kind, 9: population, 10: eastward, 11: northward} = message();
@@ -33,6 +39,7 @@ for (let east = 0, north = 0; at < bytes.length; ) {
     const isInAlps = latitude > 44 && latitude < 49 && longitude > 5 && longitude < 16;
     const isTown = /^PPL([ACG]\d?)?$/.test(kind) && !/[\d(\/]/.test(name); // not a quarter or a district of one
     const isInFont = /^[ -\u017f\u01a0-\u01b0\u0218-\u021b\u1ea0-\u1ef9\u2018\u2019]+$/.test(name);
-    if (isTown && isInFont && population >= (isInAlps ? 3000 : 20000))
+    const isRight = !wrong.includes(`${latitude.toFixed(3)} ${name}`);
+    if (isTown && isRight && isInFont && population >= (isInAlps ? 3000 : 20000))
         console.log([latitude.toFixed(3), longitude.toFixed(3), population, name].join("\t"));
 }

@@ -54,6 +54,7 @@ void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoi
     const Point point{static_cast<double>(mouse.x) - frame.x, static_cast<double>(frame.y) + frame.height - mouse.y};
     switch (message) {
         case Move:
+            doMovesNameButtons_ |= (wParam & (Left | Right | Middle)) != 0;
             if (!hasLostRelease(wParam)) return move(point);
             endDrag(point);
             endPinch();

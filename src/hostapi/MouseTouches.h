@@ -58,7 +58,7 @@ private:
     };
 
     /// Whether the button of the gesture was let go unheard, as far as the host tells of buttons at all.
-    bool hasLostRelease(uint64_t heldButtons) const { return gestureButton_ & ~heldButtons; }
+    bool hasLostRelease(uint64_t heldButtons) const { return doMovesNameButtons_ && (gestureButton_ & ~heldButtons); }
     void move(Point mouse);
     // Each does nothing unless that gesture runs.
     void endDrag(Point mouse);
@@ -71,6 +71,7 @@ private:
     const Retained<OGLTouchManager> touchManager_;
     platform::WindowFrame viewOfGesture_;  ///< as it was at the press: a resize must not move the fingers
     uint64_t gestureButton_ = 0;           ///< as moves name it; 0 if its press didn't
+    bool doMovesNameButtons_ = false;      ///< some hosts name them with presses alone
     bool isLeftButtonDown_ = false;
     std::optional<Pinch> pinch_;        ///< while the right button is held
     std::optional<Rotation> rotation_;  ///< while the middle button is held; never together with a pinch

@@ -51,9 +51,9 @@ protected:
     ~Cloud() override {
         sharedInstanceHolder<OrbelkServicesController>().releaseInstance();
         sharedInstanceHolder<OrbelkCloudController>().releaseInstance();
-        for (const char* key :
-             {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest", "currentCloudGroup",
-              "userid", "cloudUserNames", "usersByName", "account.admin", "OSD_Username_key", "OSD_Password_key"})
+        for (const char* key : {"VoskelServicesCloudURL", "cloudEnabled", "kUserGroupsProd", "kUserGroupsTest",
+                                "currentCloudGroup", "userid", "cloudUserNames", "usersByName", "tokensOfLastUser",
+                                "account.admin", "OSD_Username_key", "OSD_Password_key"})
             settings->removeValue(str(key));
         BaseDeviceIdentifier::sharedInstance()->identity->removeAllObjects();
         EXPECT_EQ(log.count("secret") + log.count(md5("secret")), 0);
@@ -423,6 +423,12 @@ TEST_F(Cloud, AfterARestartWithoutANetworkNobodyGetsTheGroupsOfAnother) {
     services->setAccessToken("secret-of somebody"_S, "exchange"_S);
     EXPECT_FALSE(services->login());
     EXPECT_EQ(groupFolder(), "none");
+    for (BaseString* kept : {"secret-of somebody"_S, "secret-token"_S}) {
+        start();
+        services->setToken(kept);
+        EXPECT_FALSE(services->login());
+        EXPECT_EQ(groupFolder(), kept->isEqual("secret-token"_S) ? "7-club" : "none");
+    }
 }
 
 TEST_F(Cloud, AChosenGroupCountsWhileTheUserHasIt) {

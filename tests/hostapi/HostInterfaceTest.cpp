@@ -9,6 +9,7 @@
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/routes.h"
 #include "graphics/context/RenderingContext.h"
+#include "platform/clock.h"
 #include "server/SampleServer.h"
 #include "vectorengine/data/VectorEngineSurfaceData.h"
 #include "vectorengine/debug/renderingPaths.h"
@@ -121,6 +122,14 @@ TEST_F(HostInterface, APressBeginsAGestureOfItsOwnThoughTheLastReleaseWasLost) {
 TEST_F(HostInterface, AMoveWithoutTheButtonEndsAGestureWhoseReleaseWasLost) {
     startWithMark();
     constexpr uint64_t left = 0x01, right = 0x02, middleButton = 0x10;
+    mouse(LeftDown, {100, 100}, left);
+    moveTo({40, 130});
+    framesFor(0.15);
+    mouse(LeftUp, {40, 130});
+    frame();
+    EXPECT_TRUE(isMarkAt(markX - 60, markY - 30)) << "this host's moves name no buttons so far";
+    drag({40, 130}, {100, 100});
+
     for (const auto& [press, button] : {std::pair{LeftDown, left}, {RightDown, right}, {MiddleDown, middleButton}}) {
         SCOPED_TRACE(press);
         mouse(press, {200, 200}, button);
@@ -394,6 +403,33 @@ TEST_F(HostInterface, CallsOutOfOrderAndAfterTheEndHaveNoEffect) {
     mtUpdate(map);
     mtUpdate(nullptr);
     map = nullptr;
+}
+
+TEST_F(HostInterface, EndsThoughAnotherProgramHoldsAllTileCaches) {
+    constexpr BaseString* cachesKey = "vsk_sp_path_tiles_cache"_S;
+    const TemporaryFolder folder;
+    const Retained before = StoragePaths::existingPathForKey(cachesKey);
+    StoragePaths::setPathForKey(str(folder.path()), cachesKey);
+    settings.set("vector_sources_set"_S, 0);
+    const auto caches = [&] {
+        return StoragePaths::listFilesWithExtensions(str(folder.path()), Array("db"_S), {.fullPaths = true});
+    };
+    start();
+    constexpr uint32_t cacheCount = 5;
+    ASSERT_TRUE(framesUntil([&] { return caches()->count() == cacheCount; }));
+    end();
+
+    std::vector<Retained<SQLWrapper>> otherProgram;
+    for (BaseString* path : *caches()) {
+        otherProgram.emplace_back(SQLWrapper::open(path, SQLMode::Unshared));
+        ASSERT_TRUE(otherProgram.back()->executeQuery("BEGIN EXCLUSIVE"_S));
+    }
+    start();
+    framesFor(0.5);
+    const double beginning = platform::monotonicSeconds();
+    end();
+    EXPECT_LT(platform::monotonicSeconds() - beginning, 20) << "each cache is waited for for 5 seconds, several times";
+    StoragePaths::setPathForKey(before, cachesKey);
 }
 
 TEST_F(HostInterface, ASecondMapIsRefusedAndTheFirstGoesOn) {

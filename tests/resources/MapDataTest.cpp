@@ -170,13 +170,12 @@ TEST_F(OffRouteAltitudes, ClearSummitsAndAerodromes) {
                                                "Yedi Airport",
                                                "Brubaker Heliport",
                                                "Fazenda Bahia Airport",
-                                               "Zhangjiajie Hehua International Airport",
-                                               "(Bogus)Jezero Crater(Location is India not Planet Mars)"};
+                                               "Zhangjiajie Hehua International Airport"};
     EXPECT_THAT(tooLow, testing::ElementsAreArray(withWrongElevations));
 }
 
 TEST_F(OffRouteAltitudes, ClearTheRelief) {
-    constexpr int lod = 2, side = 256, lowest = 250;  // metres, which every number clears
+    constexpr int lod = 4, side = 256, step = 4, lowest = 250;  // metres, which every number clears
     std::set<Corner> tooLow;
     for (int face = 0; face < 6; ++face)
         for (int index = 0; index < 1 << 2 * lod; ++index) {
@@ -185,12 +184,16 @@ TEST_F(OffRouteAltitudes, ClearTheRelief) {
             auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), tile));
             terrain->undoRowFilter({side, side});
             const auto heights = valuesOf(terrain->matrice);
-            for (int i = 0; i < side * side; ++i) {
-                if (heights[i] < lowest) continue;
-                const BasePointT<double> middle{(i % side + 0.5) / side, (i / side + 0.5) / side};
-                const BaseGeoPoint place = tile->cartesianPointForLocalPoint(middle).toGeoPoint();
-                if (place.latitude >= -60 && !clears(place, heights[i])) tooLow.insert(cornerOf(place));
-            }
+            for (int y = 0; y < side; y += step)
+                for (int x = 0; x < side; x += step) {
+                    int height = 0;  // as even as the source, which has one in 9 km
+                    for (int i = 0; i < step * step; ++i) height += heights[(y + i / step) * side + x + i % step];
+                    height /= step * step;
+                    if (height < lowest) continue;
+                    const BasePointT<double> middle{(x + step / 2.0) / side, (y + step / 2.0) / side};
+                    const BaseGeoPoint place = tile->cartesianPointForLocalPoint(middle).toGeoPoint();
+                    if (place.latitude >= -60 && !clears(place, height)) tooLow.insert(cornerOf(place));
+                }
         }
     EXPECT_THAT(tooLow,
                 testing::ElementsAre(Corner{-130, 69}, Corner{-129, 69}, Corner{6, 29}, Corner{96, 34}, Corner{97, 34}))
@@ -269,6 +272,23 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
     }
 }
 
+TEST_F(MapData, SummitsAreAsHighFromAfar) {
+    for (const BaseGeoPoint& summit :
+         {BaseGeoPoint{-16.64, 28.27}, {44.3, 39.7}, {15, 37.75}}) {  // Teide, Ararat, Etna
+        int height = 0;
+        for (int lod = 4; lod >= 0; --lod) {
+            TileCubic* tile = tileAt(summit, lod);
+            auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), tile));
+            terrain->undoRowFilter({256, 256});
+            const auto [x, y] = tile->localPointForCubicPoint(onFace(summit));
+            const int seen = valuesOf(terrain->matrice)[static_cast<int>(y * 256) * 256 + static_cast<int>(x * 256)];
+            EXPECT_GE(seen, height) << summit.longitude << " at level " << lod;
+            height = std::max(height, seen);
+        }
+        EXPECT_GT(height, 500) << summit.longitude;
+    }
+}
+
 TEST_F(MapData, TheSlopesOfATerrainTileLeadToTheCellsOfItsNeighbour) {
     for (const int lod : {2, 4}) {
         TileCubic* west = tileAt({-0.1, 42.6}, lod);  // the Pyrenees
@@ -325,6 +345,7 @@ TEST_F(MapData, LargeTownsComeFirst) {
     EXPECT_TRUE(townsAround(5).contains("Zug"));
     EXPECT_FALSE(townsAround(5, {8.54, 47.52}).contains("Bülach"));
     EXPECT_TRUE(townsAround(7, {8.54, 47.52}).contains("Bülach"));
+    EXPECT_TRUE(townsAround(7, {15.28, -4.26}).contains("Brazzaville")) << "beside a larger one";
 }
 
 using SatellitePicture = OffscreenGL;
@@ -348,6 +369,8 @@ TEST_F(SatellitePicture, HasItsFirstRowWhereVIsHighest) {
     EXPECT_TRUE(mediterranean[2] > mediterranean[0] && mediterranean[2] > mediterranean[1]);
     const auto lake = colorAt({6.85, 46.9}, 4), shore = colorAt({6.75, 46.95}, 4);
     EXPECT_TRUE(lake[2] > lake[1] && shore[2] < shore[1]) << "lakes that the photograph blurs are painted in";
+    const auto oahu = colorAt({-158, 21.47}, 2);
+    EXPECT_LT(oahu[2], oahu[1]) << "and so are islands that it misses";
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <string_view>
 #include <vector>
 
 #include "core/geometry/BaseGeoPoint.h"
@@ -17,6 +18,9 @@ struct Box {
     }
 };
 
+/// About as wide as the text is in the map's semibold and bold fonts, for a size of 1.
+double widthOfText(std::string_view text);
+
 /// What stands on the chart at one level of detail: north up, and from as far away as that level is seen.
 ///
 /// The map hides a label only for another label, and doesn't know which airport is the larger. The rest of a
@@ -25,10 +29,12 @@ class Page {
 public:
     explicit Page(int lod);
 
-    /// The weight tells how bad it is to write over it.
-    void add(const BaseGeoPoint& position, const Box& box, double weight = 1);
-    /// The square pixels that a box would cover, each times its weight.
-    double crowding(const BaseGeoPoint& position, const Box& box) const;
+    /// The weight tells how bad it is to write over it. A label hides another as soon as they touch.
+    void add(const BaseGeoPoint& position, const Box& box, double weight = 1, bool isLabel = false);
+    /// The square pixels that a box would cover, each times its weight. Seen from nearer, places lie so many times
+    /// farther apart, while symbols and texts stay as large.
+    double crowding(const BaseGeoPoint& position, const Box& box, double nearness = 1) const;
+    bool touchesLabel(const BaseGeoPoint& position, const Box& box, double nearness) const;
 
     /// That many pixels right of and above a position.
     BaseGeoPoint beside(const BaseGeoPoint& position, double right, double up) const;
@@ -41,8 +47,12 @@ private:
         double latitude;
         Box box;
         double weight;
+        bool isLabel;
     };
 
+    /// Calls back with each mark that the box touches, and the square pixels that they share.
+    template <class Visit>
+    void forEachTouched(const BaseGeoPoint& position, const Box& box, double nearness, Visit visit) const;
     int rowOf(double latitude) const;
     double pixelsPerDegreeEast(double latitude) const;
 

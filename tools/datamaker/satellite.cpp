@@ -1,5 +1,7 @@
 // Tiles of compressed textures from NASA's picture of the Earth.
 
+#include <functional>
+
 #include "core/formats/byteOrder.h"
 #include "core/images/BaseImage.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -52,19 +54,61 @@ std::vector<Retained<TileCubic>> tilesToMake() {
     return tiles;
 }
 
-/// The photograph blurs a shore over 15 km. Water that has the colour of the land beside it is painted over; the deep
-/// sea, shallows and ice stay as they are.
-Picture::Value withWater(Picture::Value colour, float cover) {
-    constexpr Picture::Value water = {80, 126, 182};
-    const float landLike = std::clamp((std::max(colour[0], colour[1]) - colour[2] + 25) / 20, 0.0f, 1.0f);
-    const float iceLike = std::clamp((std::ranges::min(colour) - 150) / 40, 0.0f, 1.0f);
-    for (std::size_t i = 0; i < colour.size(); ++i)
-        colour[i] = std::lerp(colour[i], water[i], cover * landLike * (1 - iceLike));
+/// From 0 for the blue of water to 1.
+float landLikeness(const Picture::Value& colour) {
+    return std::clamp((std::max(colour[0], colour[1]) - colour[2] + 25) / 20, 0.0f, 1.0f);
+}
+
+Picture::Value mixed(Picture::Value colour, const Picture::Value& other, float part) {
+    for (std::size_t i = 0; i < colour.size(); ++i) colour[i] = std::lerp(colour[i], other[i], part);
     return colour;
 }
 
+/// The land goes on over the water beside it, and far from any, where the photograph misses islands, is a dry green.
+Picture landAlone(Picture picture) {
+    constexpr Picture::Value islands = {146, 144, 112};
+    constexpr int reach = 3;  // values of the grid, over which a shore is blurred
+    std::vector<bool> isLand;
+    for (const Picture::Value& colour : picture.values) isLand.push_back(landLikeness(colour) > 0.9f);
+    for (int step = 0; step < reach; ++step) {
+        const auto before = isLand;
+        for (int row = 0; row < picture.height; ++row)
+            for (int column = 0; column < picture.width; ++column) {
+                const std::size_t here = picture.indexOf(column, row);
+                if (before[here]) continue;
+                Picture::Value sum = {};
+                float count = 0;
+                for (int i = 0; i < 9; ++i) {
+                    const std::size_t beside = picture.indexOf(column + i % 3 - 1, row + i / 3 - 1);
+                    if (!before[beside]) continue;
+                    ++count;
+                    std::ranges::transform(sum, picture.values[beside], sum.begin(), std::plus());
+                }
+                if (count == 0) continue;
+                picture.values[here] = mixed({}, sum, 1 / count);
+                isLand[here] = true;
+            }
+    }
+    for (std::size_t i = 0; i < isLand.size(); ++i)
+        if (!isLand[i]) picture.values[i] = islands;
+    return picture;
+}
+
+/// The photograph blurs a shore over 15 km, and misses small islands. Water that has the colour of the land beside it
+/// is painted over, and so is land that has the colour of water; the deep sea, shallows and ice stay as they are.
+Picture::Value colourAt(const BaseGeoPoint& position, const Picture& picture, const Picture& land, float waterCover) {
+    constexpr Picture::Value water = {80, 126, 182};
+    const Picture::Value colour = picture.at(position);
+    const float landLike = landLikeness(colour);
+    const float iceLike = std::clamp((std::ranges::min(colour) - 150) / 40, 0.0f, 1.0f);
+    const float wrongLand = waterCover * landLike * (1 - iceLike),
+                wrongWater = (1 - waterCover) * std::min(2 * (1 - landLike), 1.0f) * (1 - iceLike);
+    const Picture::Value withWater = mixed(colour, water, wrongLand);
+    return wrongWater > 0 ? mixed(withWater, land.at(position), wrongWater) : withWater;
+}
+
 /// A header of 52 bytes, then the blocks in rows from the tile's edge where v is highest.
-BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture, const WaterCover& water) {
+BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture, const Picture& land, const WaterCover& water) {
     auto* texture = make<BaseMutableBuffer>();
     constexpr uint32_t version = 0x03525650, withoutAlpha = 22;
     for (const uint32_t word : {version, 0u, withoutAlpha, 0u, 0u, 0u, side, side, 1u, 1u, 1u, 1u, 0u}) {
@@ -78,8 +122,8 @@ BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture, const Water
             for (uint32_t i = 0; i < 16; ++i) {
                 const uint32_t x = left + i % 4, y = side - 1 - (top + i / 4);
                 const BasePointT<double> local{(x + 0.5) / side, (y + 0.5) / side};
-                pixels[i] =
-                    withWater(picture.at(tile->cartesianPointForLocalPoint(local).toGeoPoint()), water.at(x, y));
+                const BaseGeoPoint position = tile->cartesianPointForLocalPoint(local).toGeoPoint();
+                pixels[i] = colourAt(position, picture, land, water.at(x, y));
             }
             uint8_t bytes[8];
             byteOrder::writeLittleEndian(encodeETC2(pixels), bytes);
@@ -92,14 +136,14 @@ BaseBuffer* textureOf(const TileCubic* tile, const Picture& picture, const Water
 }  // namespace
 
 void writeSatellitePicture(const Sources& sources, const std::string& path) {
-    const Picture picture = readPicture(sources.picture);
+    const Picture picture = readPicture(sources.picture), land = landAlone(picture);
     const auto wanted = tilesToMake();
     const std::string baseMapPath = path.substr(0, path.rfind('/')) + "/layer_0.vtdb";
     const Retained<SQLWrapper> baseMap = SQLWrapper::open(str(baseMapPath), SQLMode::ReadOnly);
     if (!baseMap) throw SourceError(baseMapPath, "can't be read");
     TileSet tiles;
     forEachInParallel(wanted.size(), [&](std::size_t i) {
-        tiles.add(wanted[i], textureOf(wanted[i], picture, WaterCover(baseMap, wanted[i], side)));
+        tiles.add(wanted[i], textureOf(wanted[i], picture, land, WaterCover(baseMap, wanted[i], side)));
     });
 
     VectorDatabaseWriter database(path, editionTime);

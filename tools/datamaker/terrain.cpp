@@ -1,6 +1,7 @@
 // Terrain tiles from the relief grid ETOPO5.
 
 #include <bit>
+#include <limits>
 #include <numeric>
 
 #include "core/formats/byteOrder.h"
@@ -97,26 +98,29 @@ Heights sampledHeights(const TileCubic* tile, const Relief& relief) {
     return heights;
 }
 
-/// Each cell of the parent is the mean of the four below it.
+/// Each cell of the parent is as high as the highest of the four below it, so that no summit is lost from afar.
 void addToParent(const TileCubic* child, const Heights& heights, Heights& parent) {
-    parent.resize(side * side);
+    parent.resize(side * side, std::numeric_limits<float>::lowest());
     for (uint32_t y = 0; y < side; ++y)
-        for (uint32_t x = 0; x < side; ++x)
-            parent[(child->y % 2 * side + y) / 2 * side + (child->x % 2 * side + x) / 2] += heights[y * side + x] / 4;
+        for (uint32_t x = 0; x < side; ++x) {
+            float& height = parent[(child->y % 2 * side + y) / 2 * side + (child->x % 2 * side + x) / 2];
+            height = std::max(height, heights[y * side + x]);
+        }
 }
 
 /// The map only knows a tile's own cells, and lets the slope of the last two go on beyond its edge. That leads to the
-/// neighbour's cells, since the two on either side of an edge are set to one line, which comes closest to the four.
+/// neighbour's cells, since the two on either side of an edge are set to one line, which comes closest to the four. On
+/// the levels that are seen from afar it lies above them.
 Heights meetingAtEdges(const TileCubic* tile, const Heights& heights, const Relief& relief) {
     const int samples = 1 << (deepestLod - tile->lod);  // across a cell
     const auto heightBeside = [&](int x, int y) {
-        float sum = 0;
+        float highest = std::numeric_limits<float>::lowest();
         for (int i = 0; i < samples * samples; ++i) {
             const auto local = [&](int cell, int sample) { return (cell + (sample + 0.5) / samples) / side; };
             const BasePointT<double> place{local(x, i % samples), local(y, i / samples)};
-            sum += heightAt(tile->cartesianPointForLocalPoint(place).toGeoPoint(), relief);
+            highest = std::max(highest, heightAt(tile->cartesianPointForLocalPoint(place).toGeoPoint(), relief));
         }
-        return sum / static_cast<float>(samples * samples);
+        return highest;
     };
     constexpr int beside = 2, width = side + 2 * beside;
     const auto isInside = [](int cell) { return cell >= 0 && cell < side; };
@@ -132,10 +136,28 @@ Heights meetingAtEdges(const TileCubic* tile, const Heights& heights, const Reli
             slope = std::clamp((3 * (d - a) + c - b) / 10, -steepest, steepest);
         for (int i = 0; i < 4; ++i) all[first + i * step] = middle + slope * (static_cast<float>(i) - 1.5f);
     };
+    const Heights summits = all;
     for (const int edge : {0, side})
         for (int row = 0; row < width; ++row) straighten(row * width + edge, 1);
     for (const int edge : {0, side})
         for (int column = 0; column < width; ++column) straighten(edge * width + column, width);
+
+    const auto raise = [&](int left, int bottom, int columns, int rows) {
+        float missing = 0;
+        const auto forEachCell = [&](auto visit) {
+            for (int i = 0; i < columns * rows; ++i) visit((bottom + i / columns) * width + left + i % columns);
+        };
+        forEachCell([&](int cell) { missing = std::max(missing, summits[cell] - all[cell]); });
+        forEachCell([&](int cell) { all[cell] += missing; });
+    };
+    for (const int edge : {0, side}) {
+        if (tile->lod == deepestLod) break;
+        for (const int otherEdge : {0, side}) raise(edge, otherEdge, 4, 4);
+        for (int along = 4; along < side; ++along) {
+            raise(edge, along, 4, 1);
+            raise(along, edge, 1, 4);
+        }
+    }
 
     Heights result;
     for (int y = beside; y < side + beside; ++y)

@@ -1,6 +1,7 @@
 // The towns of each level: as many as have room, with their names clear of the aeronautical content.
 
 #include <algorithm>
+#include <limits>
 
 #include "datamaker/Page.h"
 #include "datamaker/TileSet.h"
@@ -19,8 +20,19 @@ constexpr Box dot = Box::around(5, 5);
 struct Name {
     uint32_t side;  ///< as the style sheet numbers them; 0 is above
     Box box;
-    double cost;
 };
+
+/// As in the style sheet: the size of a name, and how far above the dot it begins.
+struct Lettering {
+    double size, above;
+};
+
+Lettering letteringOf(uint32_t population) {
+    if (population >= 5'000'000) return {14, 10.5};
+    if (population >= 1'000'000) return {13, 10.5};
+    if (population >= 300'000) return {13, 9.5};
+    return {12, population >= 100'000 ? 9.5 : 8};
+}
 
 struct SetTown {
     const Town* town;
@@ -34,11 +46,12 @@ public:
 
     /// False when there is no room. One that is required takes what there is.
     bool set(const Town& town, bool isRequired) {
-        const Name name = bestName(town);
-        if (!isRequired && !hasRoom(town, name)) return false;
+        const std::vector<Name> names = possibleNames(town);
+        if (!isRequired && !hasRoom(town, names)) return false;
+        const Name& name = *std::ranges::min_element(names, {}, [&](const Name& each) { return costOf(town, each); });
         for (Page* target : {&page, &townsAlone}) {
             target->add(town.position, dot);
-            target->add(town.position, name.box);
+            target->add(town.position, name.box, 1, true);
         }
         towns.push_back({&town, name});
         return true;
@@ -47,33 +60,58 @@ public:
     std::vector<SetTown> towns;
 
 private:
-    bool hasRoom(const Town& town, const Name& name) const {
+    /// As seen from farthest away. The deepest level serves everything nearer too, and takes all but the second records
+    /// of a town: the map itself hides names that touch.
+    bool hasRoom(const Town& town, const std::vector<Name>& names) const {
         constexpr Box elbowRoom = Box::around(22, 11);
+        constexpr uint32_t greatCity = 5'000'000;
         if (townsAlone.crowding(town.position, elbowRoom) > 0) return false;
-        return town.isMinor ? name.cost + page.crowding(town.position, dot) <= 80 : name.cost <= 400;
+        if (page.lod == deepestPage) return true;
+        const auto isClear = [&](const Name& name) { return !page.touchesLabel(town.position, name.box, 1); };
+        if (town.population >= greatCity && std::ranges::any_of(names, isClear)) return true;
+        double leastCost = std::numeric_limits<double>::infinity();
+        for (const Name& name : names) leastCost = std::min(leastCost, distanceCost(name) + crowding(town, name, 1));
+        return town.isMinor ? leastCost + page.crowding(town.position, dot) <= 80 : leastCost <= 400;
     }
 
-    Name bestName(const Town& town) const {
-        const auto letters = std::ranges::count_if(town.name, [](char byte) { return (byte & 0xC0) != 0x80; });
-        const double width = 4 + static_cast<double>(letters) * (town.population >= 300'000 ? 7.8 : 7);
-        const auto costOf = [&](const Box& box) {
-            return page.crowding(town.position, box) + 20 * townsAlone.crowding(town.position, box);
-        };
-        const Box above{-width / 2, 5, width / 2, 22};
-        Name best{0, above, costOf(above)};
-        // The deepest level serves all below it, where a town is an area, and no dot.
-        if (page.lod == deepestPage) return best;
-
+    static std::vector<Name> possibleNames(const Town& town) {
+        constexpr double halo = 2;
+        const auto [size, above] = letteringOf(town.population);
+        const double width = halo + size * widthOfText(town.name);
+        std::vector<Name> names{{0, {-width / 2, above, width / 2, above + size}}};
         const std::pair<double, double> ends[] = {{-6, 0},  {-2, 10}, {-2, -9},        {-12, 0},
                                                   {-9, 10}, {-9, -9}, {width / 2, -11}};
         for (uint32_t side = 1; side <= std::size(ends); ++side) {
             const auto [right, up] = ends[side - 1];
-            const Box box{right - width, up - 9, right, up + 7};
-            const double gap = std::hypot(std::min(right, 0.0), std::max(std::abs(up) - 6, 0.0));
-            const double cost = 20 + gap * gap / 2 + costOf(box);
-            if (cost < best.cost) best = {side, box, cost};
+            names.push_back({side, {right - width, up - size / 2, right, up + size / 2}});
         }
-        return best;
+        return names;
+    }
+
+    /// The name shall be read at all distances that its level serves: nearer ones, too, where what stood far apart from
+    /// it may come to touch it, or the other way round. A label that it touches hides it, and so do many symbols.
+    double costOf(const Town& town, const Name& name) const {
+        constexpr double hidden = 1e6, distances[] = {1, 1.19, 1.41, 1.68, 2};
+        const double allSymbols = 6 * (name.box.right - name.box.left) * (name.box.top - name.box.bottom);
+        double cost = distanceCost(name);
+        for (const double nearness : distances) {
+            const double covered = crowding(town, name, nearness);
+            cost += covered / std::size(distances);
+            if (covered > allSymbols || page.touchesLabel(town.position, name.box, nearness)) cost += hidden;
+        }
+        return cost;
+    }
+
+    double crowding(const Town& town, const Name& name, double nearness) const {
+        return page.crowding(town.position, name.box, nearness) +
+               20 * townsAlone.crowding(town.position, name.box, nearness);
+    }
+
+    static double distanceCost(const Name& name) {
+        if (name.side == 0) return 0;
+        const double up = (name.box.bottom + name.box.top) / 2;
+        const double gap = std::hypot(std::min(name.box.right, 0.0), std::max(std::abs(up) - 6, 0.0));
+        return 20 + gap * gap / 2;
     }
 
     Page& page;

@@ -64,7 +64,7 @@ int firstDrawnLod(WaypointType type) {
     return neverDrawn;
 }
 
-/// Its symbol, and its code where that is shown.
+/// Its symbol, then its code where that is shown, and a sign of the weather.
 std::vector<Box> boxesOf(const Aero::Waypoint& waypoint, int lod) {
     if (lod < firstDrawnLod(waypoint.type)) return {};
     const double width = 9.5 * orEmpty(waypoint.idtext.get())->length();
@@ -79,9 +79,26 @@ std::vector<Box> boxesOf(const Aero::Waypoint& waypoint, int lod) {
     return {Box::around(10, 10)};
 }
 
+constexpr double symbolWeight = 6;
+
 void put(const Entry& entry, Page& page) {
-    constexpr double weight = 6;
-    for (const Box& box : boxesOf(*entry.attributes, page.lod)) page.add(entry.position, box, weight);
+    for (const Box& box : boxesOf(*entry.attributes, page.lod)) page.add(entry.position, box, symbolWeight);
+}
+
+/// For names that look for room beside it. The code of an airport hides them where it touches them; that of a heliport
+/// gives way to the name of a great city.
+void putBesideNames(const Entry& entry, Page& page) {
+    constexpr double codeSize = 14, halo = 2;
+    const bool isAirport = entry.attributes->type == WaypointType::Airport,
+               isHeliport = entry.attributes->type == WaypointType::Helipad;
+    const std::vector<Box> boxes = boxesOf(*entry.attributes, page.lod);
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+        const bool isCode = i == 1;
+        Box box = boxes[i];
+        if (isCode && isAirport && page.lod > 3)  // without the room that other aerodromes leave around it
+            box = {9, -16, 9 + halo + codeSize * widthOfText(orEmpty(entry.attributes->idtext.get())->view()), -1.5};
+        page.add(entry.position, box, isCode && isHeliport ? 0.2 : symbolWeight, isCode && !isHeliport);
+    }
 }
 
 float longestRunway(const Entry& entry) {
@@ -135,7 +152,7 @@ std::vector<Entry> readWaypoints(const Sources& sources) {
 void addWaypoints(const Sources& sources, std::vector<Page>& pages) {
     for (const Entry& entry : readWaypoints(sources))
         for (Page& page : pages)
-            if (entry.firstLod <= page.lod) put(entry, page);
+            if (entry.firstLod <= page.lod) putBesideNames(entry, page);
 }
 
 void writeWaypoints(const Sources& sources, const std::string& path) {

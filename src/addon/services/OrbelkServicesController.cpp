@@ -150,7 +150,7 @@ void OrbelkServicesController::beginSession(UserAccount* account, BaseDictionary
     account->sessionId.set(reply->stringForKey("sessionid"_S));
     account->answeredName.set(reply->stringForKey("username"_S));
     account->email.set(reply->stringForKey("email"_S));
-    account->token.set(reply->stringForKey("token"_S));
+    account->renewToken(reply->stringForKey("token"_S));
     account->fullName.set(
         formatted("%S %S", reply->stringForKey("first_name"_S, ""_S), reply->stringForKey("last_name"_S, ""_S))
             ->trim());

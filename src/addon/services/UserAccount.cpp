@@ -9,6 +9,8 @@ namespace {
 
 /// The setting with what `userNamed` knows.
 constexpr BaseString* usersByName = "usersByName"_S;
+/// The setting with the checksums of the tokens that the last login has sent and brought.
+constexpr BaseString* tokensOfLastUser = "tokensOfLastUser"_S;
 
 bool isEmpty(BaseString* text) { return BaseString::getLength(text) == 0; }
 
@@ -40,7 +42,22 @@ bool UserAccount::fits(BaseString* name, BaseString* givenPassword) {
 BaseString* UserAccount::userName() {
     if (BaseString* name = answeredName.get(); !isEmpty(name)) return name->lowercaseString();
     if (BaseString* name = login.get(); !isEmpty(name)) return userNamed(name);
-    return isPerhapsTheLast_ ? nullptr : ""_S;
+    return isPerhapsTheLast_ && !hasTokenOfAnother() ? nullptr : ""_S;
+}
+
+/// A host may keep a token for each of several users.
+bool UserAccount::hasTokenOfAnother() {
+    BaseString* known = token.get();
+    BaseArray* last = castToBaseArray(ConfigurationManager::sharedInstance()->getValue(tokensOfLastUser));
+    return known && last && !last->containsObject(BaseMD5::md5HexOfString(known));
+}
+
+void UserAccount::renewToken(BaseString* next) {
+    auto* checksums = make<BaseArray>();
+    for (BaseString* known : {token.get(), next})
+        if (known) checksums->addObject(BaseMD5::md5HexOfString(known));
+    ConfigurationManager::sharedInstance()->setValue(tokensOfLastUser, checksums);
+    token.set(next);
 }
 
 void UserAccount::setAccessToken(BaseString* newToken, BaseString* method) {

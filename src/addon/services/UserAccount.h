@@ -40,6 +40,8 @@ public:
     BaseString* userName();
     /// It may be anybody's who signs on.
     void setAccessToken(BaseString* token, BaseString* method);
+    /// After a login, with the token for the next one. From then on both are known to be those of the last user.
+    void renewToken(BaseString* next);
     /// What opens a session: the token, else name and password. Null without.
     BaseDictionary* sessionRequest();
     static BaseDictionary* requestByName(BaseString* login, BaseString* password);
@@ -56,6 +58,8 @@ public:
     LockedObjectSlot<BaseDictionary> lastLoginReply;
 
 private:
+    bool hasTokenOfAnother();
+
     std::atomic<bool> isPerhapsTheLast_ = true;  ///< the first user of this process, with nothing or a kept token
 };
 

@@ -23,8 +23,7 @@ Route::~Route() {
 
 void Route::receiveMessage(BaseString* name, BaseKeyPathStorageObject*, BaseObject*) {
     if (!name->isEqual(notification::userWaypointsChanged)) return;
-    WaypointsDatabase::shared()->followUserFile();
-    adapt([this] { refreshFromDatabase(); });
+    if (WaypointsDatabase::shared()->followUserFile()) adapt([this] { refreshFromDatabase(); });
 }
 
 void Route::enableNotifications() {

@@ -45,6 +45,8 @@ public:
     bool save();
     /// Returns at once; `notification::routeSaved` is posted when the file is written.
     void saveSoon();
+    /// Soon takes over what another program has made of the route in use, so that the next edit doesn't undo it.
+    void catchUpSoon();
 
     BaseDictionary* routeDictionary();
     /// The content of its file, with the checksum.
@@ -118,7 +120,7 @@ public:
     void recomputeLegsAndMark() { recomputeLegs(false); }
     void clearManualETEs();
 
-    // What follows from others' changes is no edit: the route is told as changed, but not saved for it
+    // What follows from others' changes is no edit: it never replaces what another program has saved
 
     /// Takes in what has become known of the terrain: elevations that were missing, and a safe altitude for the
     /// departure unless the user has chosen one. False, with nothing done, while the terrain is being written.
@@ -162,6 +164,8 @@ private:
 
     /// What the user has planned, as text: without what is computed from that, and where the flight is.
     BaseString* plannedText();
+    /// Whether that differs from what was last read or saved.
+    bool hasUnsavedEdit() { return !objectsAreEqual(savedPlan_, plannedText()); }
     /// Another program has changed the file, and this one has nothing but what follows from the flight.
     void takeOverForeignText();
     void followUserWaypoints();
@@ -176,6 +180,7 @@ private:
     void updateGraph(bool lightly);
     /// For changes that are no edit: they remove no waypoint, and another program's edits stay.
     void adapt(const std::function<void()>& change);
+    void runAsNoEdit(const std::function<void()>& change);
     void linkWaypoints();
     /// For the route in use: saves and announces its new graph, or goes back to the last good one.
     void commitGraph();

@@ -28,6 +28,9 @@ BaseString* Route::plannedText() {
     BaseAutoreleaseInstance pool;
     BaseDictionary* planned = routeDictionary();
     planned->removeObjectForKey("route_selected_leg"_S);
+    RouteWaypoint* departure = getFirstWaypoint();
+    const bool isAltitudeChosen = departure && departure->hasChosenAltitudeAfter();
+    BaseString* chosenAltitude = isAltitudeChosen ? "planned_altitude_after"_S : nullptr;
     bool isDeparture = true;
     for (BaseString* list : {"route_waypoints"_S, "route_alternate_waypoints"_S}) {
         for (auto* waypoint : planned->itemsForKey<BaseDictionary>(list)) {
@@ -39,10 +42,17 @@ BaseString* Route::plannedText() {
                 waypoint->removeObjectForKey(key);
             if (!std::exchange(isDeparture, false)) continue;
             for (BaseString* key : *waypoint->allKeysAsStrings())
-                if (BaseString::containsString(key, "altitude"_S)) waypoint->removeObjectForKey(key);
+                if (BaseString::containsString(key, "altitude"_S) && !objectsAreEqual(key, chosenAltitude))
+                    waypoint->removeObjectForKey(key);
         }
     }
     return pool.keep(compactText(planned));
+}
+
+void Route::catchUpSoon() {
+    const auto locked = lock();
+    markModified();
+    saveSoon();  // this is refused where the file holds an edit of another's
 }
 
 void Route::takeOverForeignText() {
@@ -53,8 +63,8 @@ void Route::takeOverForeignText() {
     if (!posts_) return RouteFileWriter::shared()->write(filePath(), text);
 
     auto* theirs = make<Route>();
-    if (!theirs->loadFromBuffer(text) || theirs->isTooLong()) {
-        savedPlan_ = nullptr;
+    if (!theirs->loadFromBuffer(text) || theirs->isTooLong()) savedPlan_ = nullptr;
+    if (hasUnsavedEdit()) {
         markModified();
         return saveSoon();
     }
@@ -75,9 +85,18 @@ void Route::takeOverForeignText() {
 
 int32_t Route::flownLegIn(Route* other) {
     RouteWaypoint* flownTo = getWaypointAtIndex(selectedLeg_);
-    for (const int32_t leg : {selectedLeg_, selectedLeg_ + other->getWaypointCount() - getWaypointCount()})
-        if (flownTo && objectsAreEqual(other->getWaypointAtIndex(leg), flownTo)) return leg;
-    return other->getSelectedLeg();
+    const int32_t count = other->getWaypointCount(), shifted = selectedLeg_ + count - getWaypointCount();
+    // A trip there and back has most places twice: the place in the order counts, from the start before the end.
+    const auto shift = [=, this](int32_t leg) {
+        return std::min(2 * std::abs(leg - selectedLeg_), 2 * std::abs(leg - shifted) + 1);
+    };
+    int32_t flown = -1;
+    for (int32_t leg = 0; leg < count; ++leg) {
+        BaseAutoreleaseInstance pool;
+        const bool isSame = objectsAreEqual(other->getWaypointAtIndex(leg), flownTo);
+        if (isSame && (flown < 0 || shift(leg) < shift(flown))) flown = leg;
+    }
+    return flown < 0 ? other->getSelectedLeg() : flown;
 }
 
 // Copies and imports
@@ -112,8 +131,10 @@ bool Route::isContainedIn(Route* other) {
         if (!mine->getIdentifier()->isEqual(theirs->getIdentifier()) ||
             !mine->isWithinDistance(theirs->getLocation(), 1))
             return false;
-        const bool hasAltitude = i == 0 || hasValue(mine->getPlannedAltitude(), theirs->getPlannedAltitude());
-        if (!hasAltitude) return false;  // that of the departure follows the terrain
+        const bool isDeparture = i == 0, followsTerrain = isDeparture && !mine->hasChosenAltitudeAfter();
+        if (!isDeparture && !hasValue(mine->getPlannedAltitude(), theirs->getPlannedAltitude())) return false;
+        if (!followsTerrain && !hasValue(mine->getPlannedAltitudeAfter(), theirs->getPlannedAltitudeAfter()))
+            return false;
     }
     return true;
 }

@@ -318,6 +318,8 @@ void RouteManager::beginEditing(bool saveNew) {
         renameCurrentRoute(defaultName);
     else if (route->isCloudRoute())
         copyCloudRouteToLocal();
+    else if (!route->isEmpty())
+        route->catchUpSoon();
 }
 
 void RouteManager::endEditing() {

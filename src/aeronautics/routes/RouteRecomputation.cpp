@@ -49,14 +49,20 @@ void Route::recomputeGraph(bool lightly) {
 void Route::adapt(const std::function<void()>& change) {
     BaseAutoreleaseInstance pool;
     const auto locked = lock();
-    const bool isEdited = !objectsAreEqual(savedPlan_, plannedText());
+    runAsNoEdit([&] {
+        change();
+        updateGraph(false);
+    });
+    commitGraph();
+}
+
+void Route::runAsNoEdit(const std::function<void()>& change) {
+    const bool isEdited = hasUnsavedEdit();
     {
         const Silence silence(this);
         change();
-        updateGraph(false);
     }
     if (!isEdited) savedPlan_ = plannedText();
-    commitGraph();
 }
 
 void Route::updateGraph(bool lightly) {
@@ -125,11 +131,12 @@ bool Route::findElevations(bool& hasFound) {
             for (RouteWaypoint* waypoint : *list)
                 if (!waypoint->hasElevation()) found.emplace_back(waypoint, terrainAt(waypoint->getLocation()));
     });
-    for (const auto& [waypoint, elevation] : found) {
-        if (std::isnan(elevation)) continue;
-        waypoint->setLocation(waypoint->getLocation(), elevation);
-        hasFound = true;
-    }
+    std::erase_if(found, [](const auto& each) { return std::isnan(each.second); });
+    hasFound = !found.empty();
+    if (hasFound)
+        runAsNoEdit([&] {  // though it may lift what the user has typed
+            for (const auto& [waypoint, elevation] : found) waypoint->setLocation(waypoint->getLocation(), elevation);
+        });
     return isRead;
 }
 

@@ -145,13 +145,15 @@ void RouteWaypoint::passAltitudeOn() {
     }
 }
 
+bool RouteWaypoint::hasChosenAltitudeAfter() const {
+    return !isAltitudeAfterProposed_ && !std::isnan(plannedAltitudeAfter_) && plannedAltitudeAfter_ != getElevation();
+}
+
 void RouteWaypoint::updateDepartureAltitude() {
     constexpr double terrainClearance = 300;
     if (previous_.get()) return;
     setPlannedAltitude(NAN);
-    const bool isChosen =
-        !isAltitudeAfterProposed_ && !std::isnan(plannedAltitudeAfter_) && plannedAltitudeAfter_ != getElevation();
-    if (isChosen) return;
+    if (hasChosenAltitudeAfter()) return;
     if (!next_) return proposeAltitudeAfter(elevation_);
     if (!next_->incomingLeg_) return;
     const double highest = next_->incomingLeg_->getElevationVector()->getSamples().maxCorridor;

@@ -60,6 +60,8 @@ public:
     void setPlannedAltitudeAfter(double altitude);
     /// The last altitude that was planned up to here; without any, the elevation of the route's start.
     double getAltitudeForLeg(bool leaving) const;
+    /// Whether the user has chosen the altitude to leave at, rather than to follow the ground.
+    bool hasChosenAltitudeAfter() const;
     /// For the first waypoint: proposes to leave it 300 m above the terrain of the first leg, unless an altitude is
     /// chosen. A proposal follows the terrain as that becomes known.
     void updateDepartureAltitude();

@@ -175,8 +175,9 @@ BaseString* WaypointsDatabase::identityOfUserWaypoint(int64_t id, BaseString* id
     return user ? user->identityOf(id, identifier) : nullptr;
 }
 
-void WaypointsDatabase::followUserFile() {
-    if (const Retained<WaypointsLoaderUserDatabase> user = userLoader()) user->followFile();
+bool WaypointsDatabase::followUserFile() {
+    const Retained<WaypointsLoaderUserDatabase> user = userLoader();
+    return !user || user->followFile();
 }
 
 BaseDictionary* WaypointsDatabase::findUserWaypoint(BaseString* identity) {

@@ -42,8 +42,8 @@ public:
     /// the identifier of its record; null for none.
     BaseString* identityOfUserWaypoint(int64_t id, BaseString* identifier);
     /// For who hears of `notification::userWaypointsChanged`, perhaps before the database does: it then answers from
-    /// the file that is there now.
-    void followUserFile();
+    /// the file that is there now. False while that is out of reach; the message then comes again.
+    bool followUserFile();
     /// With all that is known of it; null when it was deleted.
     BaseDictionary* findUserWaypoint(BaseString* identity);
     BaseString* customCategoryName(int32_t index);  ///< null for none

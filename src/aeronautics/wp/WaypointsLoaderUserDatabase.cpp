@@ -6,6 +6,10 @@
 #include "core/logging/log.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/inTransaction.h"
+#include "core/sql/isOutOfReach.h"
+#include "core/threads/BaseAsyncLambda.h"
+#include "core/threads/BaseTimer.h"
+#include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
 
 using Loader = WaypointsLoaderUserDatabase;
@@ -77,6 +81,25 @@ bool moveIdsOfUserRows(SQLWrapper* file) {
            moveIdsIn("waypoints");
 }
 
+/// The same at the moment when the host stores a row, over a connection of its own.
+void letRowsReplaceMovedOnes(SQLWrapper* file) {
+    for (const char* table : {"airports_frequencies", "runways", "waypoints"}) {
+        bool isThere = false;
+        BaseString *trigger = formatted("%s_stored_anew", table), *moved = formatted("NEW.id+%d", firstUserId);
+        file->executeQuery("SELECT count(*) FROM sqlite_master WHERE name=?;"_S, trigger, &isThere);
+        if (isThere || !file->hasColumn(str(table), waypointKey::identifier)) continue;
+        BaseString* keepIdentity = formatted(
+            "DELETE FROM waypoint_identities WHERE waypoint=NEW.id; "
+            "UPDATE waypoint_identities SET waypoint=NEW.id WHERE waypoint=%S;",
+            moved);
+        file->executeQuery(formatted(
+            "CREATE TRIGGER %S AFTER INSERT ON %s WHEN EXISTS "
+            "(SELECT 1 FROM %s WHERE id=%S AND waypoint_id IS NEW.waypoint_id) "
+            "BEGIN %S DELETE FROM %s WHERE id=%S; END",
+            trigger, table, table, moved, std::string_view(table) == "waypoints" ? keepIdentity : ""_S, table, moved));
+    }
+}
+
 std::vector<int64_t> idsOf(WaypointRecords* rows) {
     std::vector<int64_t> ids;
     for (BaseDictionary* row : *rows) ids.push_back(row->longLongForKey("id"_S));
@@ -102,13 +125,15 @@ bool Loader::open(BaseString* path) {
     if (!file) return false;
     path_ = path;
     use(file);
+    rememberContent();
     for (BaseString* name : {notification::userWaypointsChanged, notification::userAirspacesChanged})
-        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { openPresentFile(); });
+        NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { followFile(); });
     return true;
 }
 
 void Loader::use(SQLWrapper* file) {
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
+    letRowsReplaceMovedOnes(file);
     const uint64_t identity = identityOfPresentFile();
     const bool isAnother = !database() || identity != fileIdentity_;
     if (isAnother)
@@ -121,14 +146,37 @@ uint64_t Loader::identityOfPresentFile() const {
     return platform::fileStatus(BaseFile::genericPathToOS(path_)->view()).identity;
 }
 
-void Loader::followFile() {
-    if (identityOfPresentFile() != fileIdentity_) openPresentFile();
+bool Loader::followFile() {
+    constexpr double pauseAfterChange = 1;  // seconds: there may be many in a row
+    BaseAutoreleaseInstance pool;
+    if (!BaseFile::fileExistsAtPath(path_)) return true;  // to open it would make an empty one
+    if (isOutOfReach(path_)) {
+        if (SQLWrapper* known = known_.get()) useFile(known);
+        tellAgainLater();
+        return false;
+    }
+    if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
+    BaseTimer::startTimer(
+        pauseAfterChange, this, [this] { rememberContent(); }, Remembering, BaseTimer::OneShot);
+    return true;
 }
 
-void Loader::openPresentFile() {
+void Loader::tellAgainLater() {
+    constexpr double pause = 2;  // seconds
+    const auto tellOnceInReach = [this] {
+        if (isOutOfReach(path_)) return;
+        BaseTimer::cancelTimer(this, Telling);
+        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+    };
+    BaseTimer::startTimer(pause, this, tellOnceInReach, Telling);
+}
+
+void Loader::rememberContent() {
     BaseAutoreleaseInstance pool;
-    if (!BaseFile::fileExistsAtPath(path_)) return;  // to open it would make an empty one
-    if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
+    if (isOutOfReach(path_)) return;
+    SQLWrapper *file = database(), *copy = SQLWrapper::open(":memory:"_S, SQLMode::Keep8Statements);
+    const auto lock = file->scopedLock();  // somebody may close it
+    if (copy && file->connection() && copy->replaceContent(file)) known_.set(copy);
 }
 
 BaseString* Loader::columnList() {
@@ -157,7 +205,7 @@ std::vector<int64_t> Loader::rowsNamed(BaseString* identifier) {
 
 BaseString* Loader::identityOf(int64_t id, BaseString* identifier) {
     return orEmpty(select("SELECT identity FROM waypoint_identities JOIN waypoints ON id=waypoint "
-                          "WHERE id IN (?1, ?1+?2) AND waypoint_id=?3 ORDER BY id LIMIT 1;"_S,
+                          "WHERE id IN (?1, ?1+?2, ?1-?2) AND waypoint_id=?3 ORDER BY id LIMIT 1;"_S,
                           id, firstUserId, identifier)
                        ->lastObject())
         ->stringForKey("identity"_S);

@@ -3,7 +3,8 @@
 #include "aeronautics/wp/WaypointsLoaderLegacy.h"
 
 /// Reads the user's own waypoints, which the host may change at any time, and makes their file where it is missing.
-/// When the host tells of a change, the file may be another one than before.
+/// When the host tells of a change, the file may be another one than before. While that is out of reach, what was known
+/// answers in its place.
 ///
 /// A damaged file is kept beside the new one; one that is only busy or unreadable stays as it is, and doesn't open.
 class WaypointsLoaderUserDatabase final : public Object<"WaypointsLoaderUserDatabase", WaypointsLoaderLegacy> {
@@ -13,8 +14,9 @@ public:
     WaypointsLoaderUserDatabase();
 
     bool open(BaseString* path) override;
-    /// Opens the file that is there now, if it is another than before.
-    void followFile();
+    /// Opens the file that is there now. False while it is out of reach: nobody waits for it, and
+    /// `notification::userWaypointsChanged` is posted again later.
+    bool followFile();
     /// A permanent key: a waypoint keeps it when it is renamed, moved or renumbered, and no other ever gets it. The id
     /// may be the one that the row had before this file was first opened. Null when there is no such row.
     BaseString* identityOf(int64_t id, BaseString* identifier);
@@ -24,8 +26,11 @@ public:
     BaseString* customCategoryName(int32_t index);
 
 private:
+    enum Timer : uint8_t { Telling, Remembering };
+
     void use(SQLWrapper* file);
-    void openPresentFile();
+    void tellAgainLater();
+    void rememberContent();
     uint64_t identityOfPresentFile() const;
     BaseString* columnList() override;
     WaypointRecords* rowsOfField(BaseString* table, BaseString* identifier) override;
@@ -34,4 +39,5 @@ private:
 
     Retained<BaseString> path_;
     std::atomic<uint64_t> fileIdentity_ = 0;  ///< of the file that was opened last
+    LockedObjectSlot<SQLWrapper> known_;      ///< its content, in memory
 };

@@ -80,6 +80,22 @@ public:
         return BaseObject::retainAutorelease(known->second.path.get());
     }
 
+    /// The copy of an earlier start, if the temporary folder has it. It is known by its content: to compare that takes
+    /// a tenth of the time of a digest.
+    BaseString* earlierCopyOf(BaseString* name, std::span<const uint8_t> bytes) {
+        BaseString* folder = StoragePaths::temporaryDirectory();
+        BaseString* beginning = formatted("%S_", name->stringByDeletingPathExtension());
+        BaseString* end = formatted(".%S", name->pathExtension());
+        constexpr std::size_t digestLength = 32;
+        for (BaseString* file : *makeRetained<BaseFile>(folder)->contentsOfDirectory(false)) {
+            const bool isCopy = file->length() == beginning->length() + digestLength + end->length() &&
+                                file->hasPrefix(beginning) && file->hasSuffix(end);
+            BaseString* path = isCopy ? formatted("%S%P", folder, file) : nullptr;
+            if (path && holds(bytes, path)) return remember(path, name, bytes);
+        }
+        return nullptr;
+    }
+
     /// The path, in the folder of caches if the temporary one can't take it. Null when neither can.
     BaseString* copyAs(BaseString* fileName, BaseString* name, std::span<const uint8_t> bytes) {
         BaseString* path = copyTo(formatted("%S%P", StoragePaths::temporaryDirectory(), fileName), name, bytes);
@@ -89,14 +105,17 @@ public:
 
 private:
     BaseString* copyTo(BaseString* path, BaseString* name, std::span<const uint8_t> bytes) {
-        const Copy copy = {path, static_cast<int64_t>(bytes.size())};
         if (!holds(bytes, path) && !write(bytes, path)) {
             logError("Cannot copy infile resource '%S' to temporary file '%S'", name, path);
             return nullptr;
         }
+        return remember(path, name, bytes);
+    }
+
+    BaseString* remember(BaseString* path, BaseString* name, std::span<const uint8_t> bytes) {
         logDebug("Resource '%S' returned as temporary file '%S'", name, path);
         const std::lock_guard lock(mutex_);
-        copies_.insert_or_assign(std::string(name->view()), copy);
+        copies_.insert_or_assign(std::string(name->view()), Copy{path, static_cast<int64_t>(bytes.size())});
         return path;
     }
 
@@ -154,6 +173,7 @@ BaseString* StoragePaths::filePathFromResources(BaseString* name) {
         return copies.copyAs(copy, name, {entry->bytes(), entry->length()});
     }
     if (const auto bytes = findResourceInsideFile(name); bytes.data()) {
+        if (BaseString* path = copies.earlierCopyOf(name, bytes)) return path;
         BaseString* digest = BaseMD5::md5HexOfBytes(bytes.data(), bytes.size());
         BaseString* copy = formatted("%S_%S.%S", name->stringByDeletingPathExtension(), digest, extension);
         return copies.copyAs(copy, name, bytes);

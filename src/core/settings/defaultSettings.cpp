@@ -56,8 +56,8 @@ BaseObject* asReadersExpect(BaseString* keyPath, BaseObject* value) {
     }
     if (BaseString* text = castToBaseString(value)) number = numberInText(text->view());
     if (!number) {
-        logWarning("The setting %S counts as 0: it must be a number", keyPath);
-        return value;
+        logWarning("The setting %S stays as it is: it must be a number", keyPath);
+        return nullptr;
     }
     const auto rule = numberRules().find(keyPath->view());
     if (rule == numberRules().end()) return number;

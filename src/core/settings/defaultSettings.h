@@ -19,7 +19,7 @@ struct DefaultSetting {
 BaseDictionary* defaultSettings();
 
 /// The value as the setting's readers look for it, which its default tells: a number in quotation marks becomes that
-/// number. Null, with a line in the log, for a number that is too low. Another kind than the default's stays as it is:
+/// number. Null, with a line in the log, for what is no number or too low. A number in place of a text stays as it is:
 /// the log tells that it counts as nothing.
 BaseObject* asReadersExpect(BaseString* keyPath, BaseObject* value);
 

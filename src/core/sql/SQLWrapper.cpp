@@ -2,18 +2,30 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "core/io/BaseFile.h"
 #include "core/logging/log.h"
 #include "core/objects/WeakRefObject.h"
 #include "core/sql/ReadEncryptedFileLayer.h"
 #include "core/sql/writeAheadLog.h"
+#include "core/threads/BaseThread.h"
+#include "core/threads/StartsAgain.h"
 #include "core/values/UnitText.h"
 #include "platform/file_lock.h"
 
 namespace {
 
 constexpr std::string_view inMemory = ":memory:";
-constexpr int longestWaitForLock = 5000;  // milliseconds: a slow disk takes that long for one commit of another program
+
+/// Called by SQLite while another program holds the file: waits for a moment, or gives up with 0.
+int waitForLock(void*, int waitsBefore) {
+    constexpr int longestWait = 50, mostWaits = 125;  // 5 seconds: a slow disk takes that long for one commit
+    const auto* thread = dynamic_cast<const StartsAgain*>(BaseThread::getCurrentThread());
+    if (waitsBefore == mostWaits || (thread && thread->isOver())) return 0;
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::min(waitsBefore + 1, longestWait)));
+    return 1;
+}
 
 /// The database that all who open one file share while somebody keeps it.
 class DatabaseReference final : public Object<"DatabaseReference"> {
@@ -182,7 +194,7 @@ int SQLWrapper::connect(const char* path, int flags, const char* fileLayer) {
     const int result = sqlite3_open_v2(path, &connection, flags, fileLayer);
     connection_ = connection;
     if (result != SQLITE_OK) return result;
-    sqlite3_busy_timeout(connection, longestWaitForLock);
+    sqlite3_busy_handler(connection, waitForLock, nullptr);
     setWaitsForDisk(!(mode_ & SQLMode::Replaceable));
     return result;
 }

@@ -6,6 +6,7 @@
 
 #include "core/logging/BaseException.h"
 #include "core/logging/log.h"
+#include "core/threads/StartsAgain.h"
 #include "core/threads/logExceptions.h"
 #include "platform/clock.h"
 
@@ -98,7 +99,7 @@ struct ParallelFor::Loops {
     }
 };
 
-class ParallelFor::Worker final : public Object<"ParallelFor.Worker">, public BaseThread {
+class ParallelFor::Worker final : public Object<"ParallelFor.Worker">, public BaseThread, public StartsAgain {
 public:
     Worker(std::shared_ptr<Loops> loops, uint32_t workerCount) : loops_(std::move(loops)), workerCount_(workerCount) {}
 
@@ -195,6 +196,10 @@ void ParallelFor::runLambdaWithCatch(const Job& job, int32_t index) {
 void ParallelFor::cancelAll() {
     loops_->cancelAll();
     for (const auto& worker : workers_) worker->signalStop();
+}
+
+void ParallelFor::endForGood() {
+    for (const auto& worker : workers_) worker->endForGood();
 }
 
 void ParallelFor::stopWorkers() {

@@ -28,6 +28,8 @@ public:
 
     /// Ends all loops at once and tells the workers to stop, without waiting for them.
     void cancelAll();
+    /// To be called before the last `stopWorkers`, as `StartsAgain::endForGood`.
+    void endForGood();
     /// Ends all loops and waits until no body is at work.
     void stopWorkers();
     /// Starts the workers that aren't running.

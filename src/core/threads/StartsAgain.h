@@ -7,7 +7,7 @@
 class StartsAgain {
 public:
     /// To be called before the last stop. That drops what still waits, and nothing is taken any more: a message would
-    /// keep what it names alive.
+    /// keep what it names alive. From now on the thread's queries don't wait for databases that other programs hold.
     void endForGood() { isOver_ = true; }
     bool isOver() const { return isOver_; }
 

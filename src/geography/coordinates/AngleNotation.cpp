@@ -91,8 +91,11 @@ std::optional<double> scanDecimalAngle(std::string_view text, char positive, cha
     TextScanner scanner(text);
     const auto degrees = scanner.number();
     if (!degrees) return std::nullopt;
-    const auto minutes = skipDegreeMark(scanner) ? scanner.number() : std::nullopt;
-    const auto seconds = minutes && skipMinuteMark(scanner) ? scanner.number() : std::nullopt;
+    // Many write "47 30 15", with whole numbers before the last one.
+    const auto isWhole = [](double number) { return number == std::trunc(number); };
+    const auto minutes = skipDegreeMark(scanner) || isWhole(*degrees) ? scanner.number() : std::nullopt;
+    const bool hasSeconds = minutes && (skipMinuteMark(scanner) || isWhole(*minutes));
+    const auto seconds = hasSeconds ? scanner.number() : std::nullopt;
     const auto isOutOfRange = [](std::optional<double> part) { return part && !(*part >= 0 && *part < 60); };
     if (isOutOfRange(minutes) || isOutOfRange(seconds)) return std::nullopt;
     const double angle = joinedAngle(*degrees, minutes.value_or(0), seconds.value_or(0));

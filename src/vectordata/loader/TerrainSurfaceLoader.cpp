@@ -1,5 +1,6 @@
 #include "vectordata/loader/TerrainSurfaceLoader.h"
 
+#include <cmath>
 #include <vector>
 
 #include "core/formats/BaseCRC64.h"
@@ -30,20 +31,17 @@ public:
     /// Null where there are none.
     VectorEngineTextureData* heightTexture(TileCubic* tile, TileCubic* dataTile, BaseBuffer* blob, int64_t id) const {
         const int levels = tile->lod - dataTile->lod;
-        const auto [width, height] = cellsUnder(tile, dataTile);
         const auto decode = [&] { return decodeElevationTile(blob, size_, formerSizes_); };
         const Elevation::Tile* data = levels > 0 ? ancestors_.objectForBlob(blob, decode) : decode();
         if (!data) return nullptr;
 
-        const auto left = static_cast<int32_t>(width * (tile->x - (dataTile->x << levels)));
-        const auto top = static_cast<int32_t>(height * (tile->y - (dataTile->y << levels)));
-        const Columns columns{left - neighbourCells, left + static_cast<int32_t>(width) + neighbourCells};
-        const int32_t firstRow = top - neighbourCells, rows = static_cast<int32_t>(height) + 2 * neighbourCells;
+        const Samples columns(size_.width, levels, tile->x - (dataTile->x << levels));
+        const Samples rows(size_.height, levels, tile->y - (dataTile->y << levels));
         std::vector<uint16_t> texels;
-        for (int32_t row = firstRow; row < firstRow + rows; ++row)
-            for (const float metres : heightsInRow(valuesOf(data->matrice), row, columns))
+        for (int32_t row = 0; row < rows.count; ++row)
+            for (const float metres : heightsAcross(valuesOf(data->matrice), rows.placeOf(row), columns))
                 texels.push_back(HalfHelper::floatToHalf(metres));
-        return VectorEngineTextureData::createHalfFloat(id, columns.end - columns.begin, rows, texels.data());
+        return VectorEngineTextureData::createHalfFloat(id, columns.count, rows.count, texels.data());
     }
 
     static constexpr int32_t neighbourCells = 2;  ///< on each side of a texture: what a slope at its edge is made of
@@ -54,6 +52,47 @@ private:
     struct Columns {
         int32_t begin, end;
     };
+
+    /// Where the cells of a texture lie in the data, along one axis. Places are counted in cells of the data, from the
+    /// middle of the first one. They are whole numbers unless the tile's border runs through a cell.
+    struct Samples {
+        Samples(uint32_t cells, int levels, uint32_t tileIndex) {
+            const double extent = std::ldexp(cells, -levels);
+            const auto inside = static_cast<int32_t>(cells >> levels);
+            step = extent / inside;
+            first = extent * tileIndex + (step - 1) / 2 - neighbourCells * step;
+            count = inside + 2 * neighbourCells;
+        }
+        double placeOf(int32_t index) const { return first + index * step; }
+
+        double first, step;
+        int32_t count;
+    };
+
+    /// Between two cells, or the nearer one's where one has no data.
+    static float between(float a, float b, double share) {
+        if (share == 0) return a;
+        if (std::min(a, b) <= Elevation::noData) return share < 0.5 ? a : b;
+        return static_cast<float>(std::lerp(a, b, share));
+    }
+
+    std::vector<float> heightsAcross(std::span<const int16_t> heights, double rowPlace, const Samples& samples) const {
+        const auto cellBefore = [](double place) { return static_cast<int32_t>(std::floor(place)); };
+        const int32_t row = cellBefore(rowPlace);
+        const Columns columns{cellBefore(samples.first), cellBefore(samples.placeOf(samples.count - 1)) + 2};
+        const std::vector<float> here = heightsInRow(heights, row, columns);
+        const std::vector<float> next = rowPlace > row ? heightsInRow(heights, row + 1, columns) : here;
+        std::vector<float> result;
+        for (int32_t sample = 0; sample < samples.count; ++sample) {
+            const double place = samples.placeOf(sample);
+            const int32_t column = cellBefore(place), index = column - columns.begin;
+            const auto heightIn = [&](const std::vector<float>& cells) {
+                return between(cells[index], cells[index + 1], place - column);
+            };
+            result.push_back(between(heightIn(here), heightIn(next), rowPlace - row));
+        }
+        return result;
+    }
 
     /// The slope goes on beyond the last two cells, unless one of them has no data.
     static float continued(float last, float before, int32_t cellsBeyond) {

@@ -16,8 +16,6 @@ namespace {
 
 using Style = VectorLoaderAbstract::Style;
 
-constexpr int32_t labelOutlineWidth = 1;  // points
-
 /// Along the main runway, or else towards magnetic north.
 double bearingOfWaypoint(BaseBuffer* feature, const VEVector3d& position) {
     [[maybe_unused]] static BaseObject* const registered = ensureAeroMessagesRegistered();
@@ -114,9 +112,10 @@ VectorEngineElementData* VectorLoaderAbstract::makeLabel(const PointFeature& poi
     Style* label = pointStyle->label();
     BaseString* text = label ? labelTextForStyle(label, point.encoded, point.className) : nullptr;
     if (!text) return nullptr;
+    const auto halo = static_cast<int32_t>(std::lround(VectorEnginePointData::Label::haloPerSize * label->size()));
     return make<VectorEngineTextData>(orderOf(pointStyle), text, label->font(), static_cast<int32_t>(label->size()),
-                                      labelOutlineWidth, label->color(), label->outline(), toFloat(point.position),
-                                      label->align(), label->offset(), layerOf(label), type, point.objectId);
+                                      halo, label->color(), label->outline(), toFloat(point.position), label->align(),
+                                      label->offset(), layerOf(label), type, point.objectId);
 }
 
 BaseString* VectorLoaderAbstract::labelTextForStyle(Style* label, BaseBuffer* feature, BaseString* className) {

@@ -65,8 +65,10 @@ int64_t VDDatabaseServerSource::getTotalAutoCacheSize() { return TileCache::size
 
 int64_t VDDatabaseServerSource::getAutoCacheSizeLimit() {
     BaseString* key = setting::automaticCacheLimit;
-    const int64_t limit = ConfigurationManager::sharedInstance()->getIntegerValue(key);
-    return limit < 0 ? defaultSettings()->longLongForKey(key) : limit;  // an earlier version may have stored it
+    auto* settings = ConfigurationManager::sharedInstance();
+    // An earlier version may have stored a text or a number below 0.
+    const bool isLimit = settings->getDoubleValue(key, -1) >= 0;
+    return isLimit ? settings->getIntegerValue(key) : defaultSettings()->longLongForKey(key);
 }
 
 void VDDatabaseServerSource::triggerMaximumCacheShrink() {

@@ -8,6 +8,8 @@
 class VectorEnginePointData final : public Object<"VectorEnginePointData", VectorEngineElementData> {
 public:
     struct Label {
+        static constexpr float haloPerSize = 0.28f;  ///< half of its width lies under the letters
+
         Retained<BaseString> text;  ///< null: no label
         float size = 0;             ///< points
         VEVector2 offset{NAN, NAN};

@@ -3,6 +3,7 @@
 #include <GL/glew.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "vectorengine/gpu/VEVertexLayout.h"
 
@@ -32,14 +33,18 @@ void VEDynamicVB::ensureCapacity(std::size_t vertexCount) {
 }
 
 void VEDynamicVB::setVertices(std::span<const std::byte> vertices) {
-    if (vertices.empty() || (buffer_ && std::ranges::equal(vertices, sent_))) return;
+    // By plain memory functions: the algorithms of the standard library take `std::byte` one by one.
+    const bool isSent =
+        buffer_ && vertices.size() == sent_.size() && std::memcmp(vertices.data(), sent_.data(), sent_.size()) == 0;
+    if (vertices.empty() || isSent) return;
     const std::size_t count = vertices.size() / stride();
     if (count > capacity()) ensureCapacity(std::max(count, capacity() * 3 / 2));
-    sent_.assign(vertices.begin(), vertices.end());
+    sent_.resize(vertices.size());
+    std::memcpy(sent_.data(), vertices.data(), vertices.size());
     glBindBuffer(GL_ARRAY_BUFFER, buffer_.get());
     void* memory = glMapBufferRange(GL_ARRAY_BUFFER, 0, static_cast<GLsizeiptr>(vertices.size()),
                                     GL_MAP_WRITE_BIT | GL_MAP_INVALIDATE_BUFFER_BIT);
-    if (memory) std::ranges::copy(vertices, static_cast<std::byte*>(memory));
+    if (memory) std::memcpy(memory, vertices.data(), vertices.size());
     if (!memory || !glUnmapBuffer(GL_ARRAY_BUFFER)) sent_.clear();  // so that the next frame tries again
     glBindBuffer(GL_ARRAY_BUFFER, 0);
 }

@@ -27,7 +27,7 @@ void rasterise(BaseString* text, VEFont* font) {
 
 VETextLook lookOf(const VectorEnginePointData& point, const VectorEnginePointData::Label& label, float scale) {
     const uint32_t fontSize = wholePixels(label.size * scale);
-    const uint32_t outlineWidth = wholePixels(0.28f * static_cast<float>(fontSize));
+    const uint32_t outlineWidth = wholePixels(label.haloPerSize * static_cast<float>(fontSize));
     return textLook(point.labelFont, fontSize, outlineWidth, label.color, label.outlineColor);
 }
 

@@ -2,6 +2,7 @@
 
 #include "aeronautics/aeronauticSettings.h"
 #include "aeronautics/wp/WaypointsDatabase.h"
+#include "aeronautics/wp/waypointNotifications.h"
 #include "communication/URLHelper.h"
 #include "core/io/BaseFile.h"
 #include "core/io/CloudFoldersManager.h"
@@ -126,8 +127,10 @@ void DataSourceSetup::addCompleteMap() {
     // It answers for the waypoints that are tapped, and makes the user's file before a loader looks for it.
     background_.runOnThread([] { WaypointsDatabase::shared(); });
     setUpWaypointsAndAirspaces();
-    for (BaseString* name : {notification::cloudFoldersChanged, notification::waypointFilesReplaced})
-        onNotification(name, &DataSourceSetup::setUpWaypointsAndAirspaces);
+    onNotification(notification::cloudFoldersChanged, &DataSourceSetup::setUpWaypointsAndAirspaces);
+    onNotification(notification::waypointFilesReplaced, &DataSourceSetup::followReplacedFiles);
+    add<LegacyWaypointsLoader>(userWaypointDatabasePath(), kUserWaypoint);
+    add<LegacyAirspacesLoader>(userWaypointDatabasePath(), kUserAirspace);
 
     for (BaseString* keyPath : {mapType::keyPath, "terrainAwareness"_S, setting::advisoriesOnMap})
         onSettingChange(keyPath, &DataSourceSetup::applyActivationRules);
@@ -169,15 +172,19 @@ void DataSourceSetup::setUpNotams() {
     if (isSet(setting::notamsOnMap)) addNotamsLoader();
 }
 
+void DataSourceSetup::followReplacedFiles() {
+    setUpWaypointsAndAirspaces();
+    NotificationCenter::notify(notification::userWaypointsChanged);
+}
+
+/// All but the user's own, whose loaders follow their file.
 void DataSourceSetup::setUpWaypointsAndAirspaces() {
-    remove({kBuiltinWaypoint, kUserWaypoint, kCloudWaypoint, kBuiltinAirspaces, kUserAirspace, kCloudAirspace});
+    remove({kBuiltinWaypoint, kCloudWaypoint, kBuiltinAirspaces, kCloudAirspace});
     for (BaseString* path : addDatabasesOfKind("waypoints"_S, kBuiltinWaypoint))
         add<LegacyWaypointsLoader>(path, kCloudWaypoint);
-    add<LegacyWaypointsLoader>(userWaypointDatabasePath(), kUserWaypoint);
     uint16_t fileNumber = 0;
     for (BaseString* path : addDatabasesOfKind("airspaces"_S, kBuiltinAirspaces))
         add<LegacyAirspacesLoader>(path, kCloudAirspace, fileNumber++);
-    add<LegacyAirspacesLoader>(userWaypointDatabasePath(), kUserAirspace);
 }
 
 /// The files of the user's cloud group take the place of the database inside the library, even where there are none.

@@ -47,6 +47,7 @@ private:
     void setUpBaseMap();
     void setUpSatellite();
     void setUpNotams();
+    void followReplacedFiles();
     void setUpWaypointsAndAirspaces();
     std::vector<BaseString*> addDatabasesOfKind(BaseString* kind, Type builtinType);
 

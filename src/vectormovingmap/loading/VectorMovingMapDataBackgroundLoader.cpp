@@ -53,10 +53,11 @@ BackgroundLoader::~VectorMovingMapDataBackgroundLoader() {
 
 void BackgroundLoader::stop() {
     if (!canceller_->isStarted()) return;
-    canceller_->stopThread();  // first, or it might start the others again
+    endForGood();  // first, since the canceller may be waiting for these threads
+    parallelFor_->endForGood();
+    canceller_->stopThread();  // before the others, or it might start them again
     signalStop();
     parallelFor_->stopWorkers();
-    endForGood();
     stopThread();
     for (auto* loader : *allLoaders_) dropSource(loader);
     closedLoaders_.clear();

@@ -20,8 +20,7 @@ class UsersStrip {
 public:
     UsersStrip() {
         StoragePaths::setPathForKey(str(folder_.path()), key);
-        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
-        WaypointsDatabase::shared();
+        openAnew();
         file_ = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
         file_->executeQuery("INSERT INTO waypoints(waypoint_id, waypoint_type, custom) VALUES ('STRIP', 1, 1)"_S);
     }
@@ -31,6 +30,12 @@ public:
         StoragePaths::setPathForKey(nullptr, key);
     }
 
+    static void openAnew() {
+        sharedInstanceHolder<WaypointsDatabase>().releaseInstance();
+        WaypointsDatabase::shared();
+    }
+    /// Others can't read the file then.
+    void setHeld(bool isHeld) { file_->executeQuery(isHeld ? "BEGIN EXCLUSIVE"_S : "COMMIT"_S); }
     void moveTo(BaseGeoPoint place) {
         file_->executeQuery("UPDATE waypoints SET waypoint_longitude=?, waypoint_latitude=?"_S, place.longitude,
                             place.latitude);
@@ -106,6 +111,23 @@ TEST_F(RouteBesideOthers, LeadsToWhereTheUsersWaypointsAreWhenItIsTakenIntoUse) 
     EXPECT_NEAR(RouteManager::sharedCurrentRoute()->getTotalDistance(false), 30'000, 1);
 }
 
+TEST_F(RouteBesideOthers, FollowsTheUsersWaypointsOnceAnotherProgramLetsGoOfTheirFile) {
+    UsersStrip strip;
+    strip.moveTo(atSea(20'000));
+    UsersStrip::openAnew();
+    Route* route = routeThrough({{atSea(0)}});
+    route->addWaypointDictionary(UsersStrip::record());
+    fly(route);
+
+    strip.setHeld(true);
+    strip.moveAndTell(atSea(40'000));
+    EXPECT_NEAR(route->getTotalDistance(false), 20'000, 1);
+    EXPECT_NEAR(locationOfRecord(orEmpty(UsersStrip::record())).longitude, atSea(20'000).longitude, 1e-6);
+    strip.setHeld(false);
+    EXPECT_TRUE(runsUntil([&] { return std::abs(route->getTotalDistance(false) - 40'000) < 1; }));
+    EXPECT_NEAR(locationOfRecord(UsersStrip::record()).longitude, atSea(40'000).longitude, 1e-6);
+}
+
 // A second program
 
 TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg) {
@@ -138,6 +160,48 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     editElsewhere(route, atSea(95'000));
     route->addWaypointDictionary(PlannedPoint{atSea(99'000), NAN, "MINE"_S}.dictionary());
     EXPECT_EQ(savedIn("Trip.rte"), "A B C D NEW NEW NEW MINE") << "of two edits the last save wins";
+
+    editElsewhere(route, atSea(105'000));
+    manager()->setEditMode(true, false);
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW NEW NEW MINE NEW"; }));
+}
+
+TEST_F(RouteBesideOthers, LeadsToTheSameWaypointWhereverAnotherProgramHasMovedItInTheRoute) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    route->setSelectedLeg(1, true);
+    DiskWriter::finish();
+    BaseArray* points = threeLegs()->waypointTable(false);
+    points->insertObjectAtIndex(PlannedPoint{atSea(5000, 5000), NAN, "X"_S}.dictionary(), 1);
+    points->addObject(PlannedPoint{atSea(60'000), NAN, "Y"_S}.dictionary());
+    auto* theirs = make<Route>();
+    theirs->addWaypointDictionaries(points);
+    theirs->setSelectedLeg(1, false);
+    ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    route->setSelectedLeg(2, true);
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A X B C D Y"; }));
+    EXPECT_STREQ(route->getWaypointAtIndex(route->getSelectedLeg())->getIdentifier()->utf8(), "C");
+}
+
+TEST_F(RouteBesideOthers, KeepsTheAltitudeThatIsTypedWhileAnotherProgramFlies) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    const auto typeAltitude = [&](double metres) { route->getFirstWaypoint()->setPlannedAltitudeAfter(metres); };
+    const auto savedAltitude = [&] {
+        DiskWriter::finish();
+        return Route::routeWithFile(route->filePath())->getFirstWaypoint()->getPlannedAltitudeAfter();
+    };
+    DiskWriter::finish();
+    Route* theirs = Route::routeWithFile(route->filePath());
+    theirs->setSelectedLeg(2, false);
+    ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    typeAltitude(1500);
+    route->recomputeGraph();
+    EXPECT_EQ(savedAltitude(), 1500);
+
+    editElsewhere(route, atSea(60'000));
+    route->setSelectedLeg(1, true);
+    DiskWriter::finish();  // it has refused to write the leg, and this thread is yet to hear of it
+    typeAltitude(1800);
+    EXPECT_TRUE(runsUntil([&] { return savedAltitude() == 1800; }));
 }
 
 // Files that come late
@@ -248,9 +312,11 @@ TEST_F(RouteBesideOthers, FromGPXLeadsToTheKnownPlaceOfAnAerodrome) {
 }
 
 TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
-    const auto import = [&] {
-        return fly(open("Home.gpx",
-                        "<gpx><rte><name>Home</name><rtept lat='0' lon='-30'/><rtept lat='0' lon='-31'/></rte></gpx>"));
+    const auto import = [&](const char* first = "") {
+        return fly(open("Home.gpx", formatted("<gpx><rte><name>Home</name><rtept lat='0' lon='-30'>%s</rtept>"
+                                              "<rtept lat='0' lon='-31'/></rte></gpx>",
+                                              first)
+                                        ->view()));
     };
     for (int morning = 0; morning < 3; ++morning) {
         BaseAutoreleaseInstance pool;
@@ -265,6 +331,8 @@ TEST_F(RouteBesideOthers, FromTheSameGPXIsSavedOnceWhileNothingWasChanged) {
     manager()->renameCurrentRoute("Home 1"_S);
     EXPECT_STREQ(manager()->getCurrentRoute()->getName()->utf8(), "Home 1");
     EXPECT_EQ(files(), "Home 1.rte | Home.gpx | Home.rte");
+    Route* higher = import("<extensions><planned_altitude_after>1500</planned_altitude_after></extensions>");
+    EXPECT_EQ(higher->getFirstWaypoint()->getPlannedAltitudeAfter(), 1500);
 }
 
 TEST_F(RouteBesideOthers, WithoutANameIsCalledAsItsFileAlsoOnWindows) {

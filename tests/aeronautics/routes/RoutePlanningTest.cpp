@@ -269,6 +269,10 @@ TEST_F(RouteWaypoints, TheRouteInUseFollowsTheTerrainAsThatBecomesKnown) {
     EXPECT_FALSE(route->getLastWaypoint()->pointDictionary()->containsKey("waypoint_elevation"_S));
     auto* changes = make<Heard>(notification::routeChangedLightly);
     const auto departure = [&] { return route->getFirstWaypoint()->getPlannedAltitudeAfter(); };
+    DiskWriter::finish();
+    Route* theirs = route->copy();
+    theirs->setName("Of another program"_S);
+    ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
     {
         const Island island;
         EXPECT_TRUE(runsUntil([&] { return departure() == 1000; }));
@@ -276,7 +280,8 @@ TEST_F(RouteWaypoints, TheRouteInUseFollowsTheTerrainAsThatBecomesKnown) {
         EXPECT_EQ(route->getLastWaypoint()->getElevation(), 700);
         EXPECT_EQ(route->getLastWaypoint()->getPlannedAltitude(), 850);
         EXPECT_TRUE(runsUntil([&] { return changes->all->count() > 0; }));
-        EXPECT_FALSE(route->isModified()) << "another program may have edited the file";
+        EXPECT_FALSE(route->isModified());
+        EXPECT_TRUE(runsUntil([&] { return route->getName()->isEqual("Of another program"_S); }));
     }
     // Each of these had 1000 m proposed, and flies to a lower place now. An altitude without the mark is a choice.
     const std::string text(route->serializedBuffer()->view());

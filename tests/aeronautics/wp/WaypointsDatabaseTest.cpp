@@ -430,6 +430,7 @@ TEST(UserWaypointFile, HasEachRowOnceThatAHostStoresAnewAtEachStart) {
         plainFile(path, rows->utf8())->close();
         auto* loader = make<WaypointsLoaderUserDatabase>();
         ASSERT_TRUE(loader->open(path));
+        plainFile(path, rows->utf8());
         WaypointRecords* homes = loader->searchText("HOME"_S, 0, nullptr, {});
         ASSERT_EQ(homes->count(), 1u);
         EXPECT_EQ(loader->searchText(str(second), 0, nullptr, {})->count(), 1u);

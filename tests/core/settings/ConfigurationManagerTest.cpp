@@ -124,10 +124,11 @@ TEST_F(ConfigurationManagerTest, StringsAreNoNumbers) {
 
     LoggedMessages log;
     settings->setValue("notamsOnMap"_S, "yes"_S);
+    EXPECT_TRUE(settings->getBoolValue("notamsOnMap"_S)) << "as before";
     settings->setValue("pilotInCommand"_S, 7);
     settings->setValue("pilotInCommand"_S, "Bob"_S);
     EXPECT_THAT(log.messages(),
-                testing::ElementsAre("The setting notamsOnMap counts as 0: it must be a number",
+                testing::ElementsAre("The setting notamsOnMap stays as it is: it must be a number",
                                      "The setting pilotInCommand counts as missing: it must be a text"));
 }
 

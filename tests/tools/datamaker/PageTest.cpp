@@ -18,3 +18,14 @@ TEST(Page, CrowdingIsTheWeightedAreaThatBoxesShareOnTheScreen) {
         EXPECT_EQ(crowdingAt(20, 16), 0) << symbol.longitude;
     }
 }
+
+TEST(Page, ANameThatIsClearFromAfarMayTouchALabelFromNearer) {
+    Page page(4);
+    page.add({8, 47}, {0, 0, 40, 10});
+    page.add({8, 47}, {60, 0, 80, 10}, 1, true);
+    const BaseGeoPoint position = page.beside({8, 47}, 30, 5);
+    const Box name{5, -5, 15, 5};
+    EXPECT_FALSE(page.touchesLabel(position, name, 1));
+    EXPECT_TRUE(page.touchesLabel(position, name, 2));
+    EXPECT_FALSE(page.touchesLabel(position, Box::around(5, 4), 1)) << "a symbol is no label";
+}

@@ -82,6 +82,15 @@ TEST_F(Terrain, AFinerTileGetsItsPartOfTheAncestorsGridAndNewHeightsANewTexture)
     EXPECT_NE(textureOf(grandchild)->textureId, before->textureId);
 }
 
+TEST_F(Terrain, AFinerTileHasItsHeightsInPlaceThoughItsBorderRunsThroughACell) {
+    source->describe(elevationTable(6, 6));
+    source->store(tile, elevationBlob(6, [](int column, int row) { return 1000 * row + 8 * column; }));
+    EXPECT_THAT(ownHeightsIn(textureOf(make<TileCubic>(8, 0, 128 + 1, 128 + 3))), ElementsAre(4750 + 14))
+        << "the middle of the second and the last of four tiles that share six cells";
+    EXPECT_THAT(ownHeightsIn(textureOf(make<TileCubic>(7, 0, 65, 64))),
+                ElementsAre(24, 32, 40, 1024, 1032, 1040, 2024, 2032, 2040));
+}
+
 TEST_F(Terrain, AnAbsurdGridAndADamagedTileShowNothing) {
     LoggedMessages log(LogLevel::Error);
     source->describe(elevationTable(65'536, 6));

@@ -6,6 +6,7 @@
 #include "core/images/BaseImage.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/SQLCursor.h"
+#include "core/sql/copyInMemory.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/Units.h"
 #include "core/values/wholeNumber.h"
@@ -86,7 +87,8 @@ bool LegacyAirspacesLoader::openSource() {
     const bool belongsToUser = type == VEDataKind::kUserAirspace;
     SQLWrapper* database =
         SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared | (belongsToUser ? 0 : SQLMode::Unchanging));
-    if (database) database_.set(database);  // else the last one is still better than none
+    if (database && belongsToUser) database = copyInMemory(database);  // others may hold the file for long
+    if (database) database_.set(database);                             // else the last one is still better than none
     return database != nullptr;
 }
 

@@ -11,11 +11,9 @@ namespace {
 void reopen(VectorLoaderAbstract* loader) {
     runAsync([loader = Retained(loader)] {
         constexpr double pause = 5;  // seconds
-        const bool isOpen = loader->openSource();
-        loader->postLoaderUpdated();
-        if (!isOpen)
-            BaseTimer::startTimer(
-                pause, loader, [loader = loader.get()] { reopen(loader); }, 0, BaseTimer::OneShot);
+        if (loader->openSource()) return loader->postLoaderUpdated();
+        BaseTimer::startTimer(
+            pause, loader, [loader = loader.get()] { reopen(loader); }, 0, BaseTimer::OneShot);
     });
 }
 

@@ -1,19 +1,22 @@
 #include "vectordata/loader/legacy/mortonIndex.h"
 
 #include "core/geometry/CubicGeoPointT.h"
-#include "core/sql/SQLWrapper.h"
+#include "core/sql/copyInMemory.h"
 #include "geography/waypointKeys.h"
 
 namespace {
 
-SQLWrapper* open(BaseString* path, uint16_t mode) {
+SQLWrapper* withMortonFunction(SQLWrapper* database) {
     const auto morton = [](SQLCallbackContext& call) {
         const BaseGeoPoint position{call.wholeNumberArgument(0), call.wholeNumberArgument(1)};
         const uint64_t id = position.toCartesian().toCubic(anyFace).mortonID();
         call.setResult(BaseNumberValue::fromInteger(static_cast<int64_t>(id)));
     };
-    SQLWrapper* database = SQLWrapper::open(path, mode | SQLMode::Unshared);
     return database && database->registerLambda(morton, "morton"_S, 2) ? database : nullptr;
+}
+
+SQLWrapper* open(BaseString* path, uint16_t mode) {
+    return withMortonFunction(SQLWrapper::open(path, mode | SQLMode::Unshared));
 }
 
 bool hasColumn(SQLWrapper* database) { return database->hasColumn("waypoints"_S, waypointKey::morton); }
@@ -72,8 +75,9 @@ bool makeInMemory(SQLWrapper* database) {
 
 SQLWrapper* openWithMortonIndex(BaseString* path, bool mayChangeFile) {
     SQLWrapper* database = open(path, SQLMode::ReadOnly | (mayChangeFile ? 0 : SQLMode::Unchanging));
-    if (!database || isCurrent(database)) return database;
-    const Renewal renewal = mayChangeFile ? renewInFile(path) : Renewal::Impossible;
-    if (renewal == Renewal::Done) return open(path, SQLMode::ReadOnly);
-    return renewal == Renewal::Impossible && makeInMemory(database) ? database : nullptr;
+    if (database && mayChangeFile) {
+        if (!isCurrent(database) && renewInFile(path) == Renewal::Refused) return nullptr;
+        database = withMortonFunction(copyInMemory(database));
+    }
+    return database && (isCurrent(database) || makeInMemory(database)) ? database : nullptr;
 }

@@ -114,12 +114,22 @@ TEST_F(PlainWaypoints, AreShownWhereTheyAreAfterAnyChange) {
 TEST_F(PlainWaypoints, StayWhileTheirFileCannotBeRead) {
     file.addWaypoint("HOME", WaypointType::Fix, here);
     opened(loader);
+    run("BEGIN EXCLUSIVE");
+    EXPECT_THAT(shownIn(tile), ElementsAre("HOME")) << "while another program is writing";
+    run("ROLLBACK");
     const std::string aside = folder.path("held"), path = file.path->utf8();
     std::filesystem::rename(path, aside);
     std::filesystem::create_directory(path);
     NotificationCenter::notify(notification::userWaypointsChanged);
-    EXPECT_TRUE(isUpdatedSoon());
+    BaseThread::sleep(0.3);
+    EXPECT_EQ(updates(), 0) << "the tiles would be read anew, from a file that may be locked";
     EXPECT_THAT(shownIn(tile), ElementsAre("HOME"));
+
+    std::filesystem::remove(path);
+    std::filesystem::rename(aside, path);
+    file.addWaypoint("HUT", WaypointType::Fix, here);
+    EXPECT_TRUE(isUpdatedSoon());
+    EXPECT_THAT(shownIn(tile), UnorderedElementsAre("HOME", "HUT"));
 }
 
 TEST_F(PlainWaypoints, AreReadFromTextsToo) {
@@ -298,7 +308,7 @@ TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
 
     ASSERT_TRUE(BaseFile::deleteFile(file.path));
     NotificationCenter::notify(notification::userAirspacesChanged);
-    EXPECT_TRUE(isUpdatedSoon());
+    BaseThread::sleep(0.1);
     EXPECT_THAT(idsIn(load(loader, tile)), ElementsAre(1, 2)) << "out of reach is not gone";
 }
 
