@@ -21,7 +21,8 @@ double MagneticDeclinationManager::declinationAt(const BaseGeoPoint& position, B
     if (!position.isValid() || 90 - std::abs(position.latitude) <= closestToPole) return none;
 
     const double seconds = date ? date->seconds() : BaseDate::currentTime();
-    const double year = std::floor(seconds / 86400) / 365.2425 + 1970;
+    double year = std::floor(seconds / 86400) / 365.2425 + 1970;
+    if (!date) year = std::max<double>(year, model_.firstYear());  // or the clock has not been set yet
     const auto field = model_.synthesizeField(position, static_cast<float>(year));
     constexpr float weakest = 100;  // nanotesla: below, the direction means nothing
     return field.horizontalIntensity < weakest ? none : field.declination;

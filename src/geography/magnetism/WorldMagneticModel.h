@@ -23,6 +23,8 @@ public:
 
     /// At sea level, in a year such as 2022.5. Undefined at the poles.
     Field synthesizeField(const BaseGeoPoint& position, float year) const;
+    /// The year that the coefficients were published for.
+    float firstYear() const { return epoch; }
 
 private:
     using Table = float[highestDegree + 1][highestDegree + 1];  ///< by degree n, then order m

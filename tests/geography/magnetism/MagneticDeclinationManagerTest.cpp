@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fixtures/SteppedClock.h"
 #include "fixtures/TemporaryFolder.h"
 
 TEST(MagneticDeclinationManager, KnowsTheDeclinationWhereANeedleHasADirection) {
@@ -18,6 +19,13 @@ TEST(MagneticDeclinationManager, KnowsTheDeclinationWhereANeedleHasADirection) {
          {BaseGeoPoint{0, 89.9995}, BaseGeoPoint{0, -90}, BaseGeoPoint{0, 91},
           BaseGeoPoint{std::numeric_limits<double>::infinity(), 0}, BaseGeoPoint{}, magneticNorthPole})
         EXPECT_TRUE(std::isnan(manager->declinationAt(position, start2020))) << position.latitude;
+}
+
+TEST(MagneticDeclinationManager, IsNotFooledByAClockThatHasNotBeenSet) {
+    const SteppedClock clock(0);
+    auto* const manager = MagneticDeclinationManager::sharedManager();
+    EXPECT_NEAR(manager->declinationAt({8, 47}),
+                manager->declinationAt({8, 47}, make<BaseDate>("2020-01-01T00:00:00Z"_S)), 0.01);
 }
 
 TEST(MagneticDeclinationManager, KnowsNothingWithoutCoefficients) {
