@@ -35,8 +35,10 @@ namespace {
 constexpr platform::PixelFormatRequest pictureFormat = {
     .samples = 4, .colorBits = 32, .alphaBits = 8, .depthBits = 24, .stencilBits = 8};
 
-/// The best pixel format of the host's display, found with a hidden window; 0 when OpenGL can't draw there at all.
+/// The best pixel format that the host's window can have. Where it is still to get one, a hidden window finds it; 0
+/// when OpenGL can't draw there at all.
 int32_t findPixelFormat(const platform::NativeWindow& hostWindow) {
+    if (const int32_t fixed = platform::fixedPixelFormat(hostWindow)) return fixed;
     WindowSettings settings;
     settings.neighbour = hostWindow;
     auto* probe = make<Window>();
