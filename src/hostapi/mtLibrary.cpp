@@ -29,6 +29,7 @@
 #include "platform/screen.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectormovingmap/VMMAPI.h"
+#include "vectormovingmap/VectorMovingMapController.h"
 
 namespace {
 
@@ -150,6 +151,7 @@ void mtLibrary::resize(int32_t x, int32_t y, int32_t width, int32_t height) {
     screen->setWidth(frame.width);
     screen->setHeight(frame.height);
     layerView->requestFrame({0, 0, screen->getViewWidth(), screen->getViewHeight()}, true);
+    if (api) api->getController()->viewWillResize({static_cast<float>(frame.width), static_cast<float>(frame.height)});
 }
 
 void mtLibrary::handleWindowMessage(uint32_t message, uint64_t wParam, int64_t lParam) {
