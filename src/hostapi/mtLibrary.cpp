@@ -29,14 +29,17 @@
 #include "platform/screen.h"
 #include "vectordata/tileclient/VDCacheAreasSettings.h"
 #include "vectormovingmap/VMMAPI.h"
+#include "vectormovingmap/VectorMovingMapController.h"
 
 namespace {
 
 constexpr platform::PixelFormatRequest pictureFormat = {
     .samples = 4, .colorBits = 32, .alphaBits = 8, .depthBits = 24, .stencilBits = 8};
 
-/// The best pixel format of the host's display, found with a hidden window; 0 when OpenGL can't draw there at all.
+/// The best pixel format that the host's window can have. Where it is still to get one, a hidden window finds it; 0
+/// when OpenGL can't draw there at all.
 int32_t findPixelFormat(const platform::NativeWindow& hostWindow) {
+    if (const int32_t fixed = platform::fixedPixelFormat(hostWindow)) return fixed;
     WindowSettings settings;
     settings.neighbour = hostWindow;
     auto* probe = make<Window>();
@@ -148,6 +151,7 @@ void mtLibrary::resize(int32_t x, int32_t y, int32_t width, int32_t height) {
     screen->setWidth(frame.width);
     screen->setHeight(frame.height);
     layerView->requestFrame({0, 0, screen->getViewWidth(), screen->getViewHeight()}, true);
+    if (api) api->getController()->viewWillResize({static_cast<float>(frame.width), static_cast<float>(frame.height)});
 }
 
 void mtLibrary::handleWindowMessage(uint32_t message, uint64_t wParam, int64_t lParam) {

@@ -58,6 +58,8 @@ WindowPoint wheelPosition(const NativeWindow& window, WindowPoint reported);
 /// The system sends the window no touch messages any more.
 void stopTouchMessages(const NativeWindow& window);
 
+/// The format that the window has from its beginning, as each has on Linux; 0 where it takes one later.
+int32_t fixedPixelFormat(const NativeWindow& window);
 /// The nearest format with one sample; 0 when there is none.
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request);
 enum class MultisampledFormat { Found, NoneFits, Unsupported };

@@ -86,9 +86,15 @@ void VectorMovingMapController::setBackgroundColor(BaseColor* color) {
     if (OGLLayerView* view = api ? api->getRootView() : nullptr) view->setBackgroundColor(color);
 }
 
+void VectorMovingMapController::viewWillResize(const VEVector2& size) {
+    if (debugFeatures_->isLoaderFrozen()) return;
+    loader_->setViewSize(size);
+    tellLoaderOfCamera();
+}
+
 void VectorMovingMapController::layerFrameDidChange() {
     cameraChanged_ = true;
-    loader_->reload();
+    loader_->setViewSize(camera_->viewportSize());
 }
 
 void VectorMovingMapController::update() {
@@ -117,9 +123,13 @@ void VectorMovingMapController::applyStyle() {
     if (VMMAPI* api = apiObject()) api->applyStyle();
 }
 
-void VectorMovingMapController::exchangeWithLoader() {
+void VectorMovingMapController::tellLoaderOfCamera() {
     const VEVector3d groundPoint = camera_->animLocation().toCartesian();
     loader_->setCamera(groundPoint, camera_->animDistance(), groundPoint);
+}
+
+void VectorMovingMapController::exchangeWithLoader() {
+    tellLoaderOfCamera();
 
     constexpr double timeBetweenTakeOvers = 0.4;  // seconds: what came with the last one has faded in by then
     if (frameTime() - lastTakeOverTime_ > timeBetweenTakeOvers) loader_->allowPublishing();

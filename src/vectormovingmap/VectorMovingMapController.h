@@ -50,6 +50,8 @@ public:
     /// For so many seconds of frames gestures do nothing, and the running one ends now. 0 lets them in again.
     void setInputBlockingTime(double seconds);
 
+    /// Tells the loader at once of a size that the view gets with the next frame.
+    void viewWillResize(const VEVector2& size);
     void update() override;
     void layerFrameDidChange() override;
 
@@ -96,6 +98,7 @@ private:
     };
 
     void tellListenersOfCamera();
+    void tellLoaderOfCamera();
     void exchangeWithLoader();
     void applyStyle();
 

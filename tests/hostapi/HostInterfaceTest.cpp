@@ -331,6 +331,18 @@ TEST_F(HostInterface, AStartAsNearAsTheMapCanGoKeepsTheStoredDistance) {
     EXPECT_NEAR(ConfigurationManager::sharedInstance()->getDoubleValue("camera.distance"_S), nearest, 0.01);
 }
 
+TEST_F(HostInterface, LoadsOnceItKnowsItsSizeAndNotAgainWithTheFirstFrame) {
+    create();
+    mtInit(map);
+    auto* loader = make<ScriptedLoader>();
+    background()->addSource(loader);
+    mtResize(map, 0, 0, width, height);
+    ASSERT_TRUE(eventually([=] { return loader->calls > 0; }));
+    const int32_t passes = loader->passes;
+    framesFor(0.3);
+    EXPECT_EQ(loader->passes, passes);
+}
+
 TEST_F(HostInterface, TheFirstFrameHasTheThemeThatWasChosenWithoutAMap) {
     start();
     end();

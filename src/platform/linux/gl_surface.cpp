@@ -167,6 +167,14 @@ WindowPoint wheelPosition(const NativeWindow&, WindowPoint reported) { return re
 
 void stopTouchMessages(const NativeWindow&) {}
 
+int32_t fixedPixelFormat(const NativeWindow& window) {
+    if (XErrorGuard::isLost(displayOf(window))) return 0;
+    XErrorGuard guard(displayOf(window));
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(displayOf(window), windowOf(window), &attributes)) return 0;
+    return static_cast<int32_t>(XVisualIDFromVisual(attributes.visual));
+}
+
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request) {
     XErrorGuard guard(displayOf(window));
     return chooseVisual(displayOf(window), screenOf(window), request, 1);

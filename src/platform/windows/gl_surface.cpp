@@ -115,6 +115,8 @@ WindowPoint wheelPosition(const NativeWindow& window, WindowPoint reported) {
 
 void stopTouchMessages(const NativeWindow& window) { UnregisterTouchWindow(windowOf(window)); }
 
+int32_t fixedPixelFormat(const NativeWindow&) { return 0; }
+
 int32_t choosePixelFormat(const NativeWindow& window, const PixelFormatRequest& request) {
     const PIXELFORMATDESCRIPTOR descriptor = descriptorFor(request);
     return ChoosePixelFormat(contextOf(window), &descriptor);

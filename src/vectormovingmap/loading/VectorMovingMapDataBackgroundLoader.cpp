@@ -213,8 +213,15 @@ void BackgroundLoader::setCamera(const VEVector3d& groundPoint, double distance,
     lastCamera_ = camera;
 }
 
+void BackgroundLoader::setViewSize(const VEVector2& size) {
+    if (lastViewSize_ == size) return;
+    tellViewNews([&](ViewNews& news) { news.size = size; });
+    lastViewSize_ = size;
+}
+
 void BackgroundLoader::reload() {
-    if (auto* camera = camera_.get()) tellViewNews([&](ViewNews& news) { news.size = camera->viewportSize(); });
+    lastViewSize_ = {};
+    if (auto* camera = camera_.get()) setViewSize(camera->viewportSize());
 }
 
 void BackgroundLoader::applyViewNews() {

@@ -41,7 +41,9 @@ public:
     /// Positions are unit vectors, the distance is in metres. A distance that changes by more than a factor of √2
     /// cancels the running pass.
     void setCamera(const VEVector3d& groundPoint, double distance, const VEVector3d& backwardAxis);
-    /// Takes the size of the camera's view, and tells the camera in a later frame how near it may come.
+    /// In pixels. Tells the camera in a later frame how near it may come. The same size again has no effect.
+    void setViewSize(const VEVector2& size);
+    /// Takes the size of the camera's view, and loads again in any case.
     void reload();
     /// Allows the loader to publish one result. A finished pass waits for this.
     void allowPublishing();
@@ -144,6 +146,7 @@ private:
 
     // Of the main thread
     CameraState lastCamera_;
+    VEVector2 lastViewSize_;
     std::unordered_set<int64_t> usedTextureIds_;
 
     // Between the two
