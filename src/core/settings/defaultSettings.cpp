@@ -64,8 +64,9 @@ BaseObject* asReadersExpect(BaseString* keyPath, BaseObject* value) {
     const auto& [unit, lowest] = rule->second;
     const bool isQuantity = number->value().isFloating() && number->value().typeId != unitKind::Scalar;
     if (unit != 0 && isQuantity) number = BaseNumber::numberWithInteger(std::llround(number->doubleValue() / unit));
-    if (number->doubleValue() >= lowest) return number;
-    logWarning("The setting %S stays as it is: %s is too low", keyPath, number->text());
+    const bool isSwitch = number->value().type == BaseNumberValue::Bool;
+    if (!isSwitch && number->doubleValue() >= lowest) return number;
+    logWarning("The setting %S stays as it is: it can't be %s", keyPath, number->text());
     return nullptr;
 }
 

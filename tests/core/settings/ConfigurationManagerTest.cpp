@@ -136,7 +136,8 @@ TEST_F(ConfigurationManagerTest, AHostMayWriteANumberInQuotationMarksOrWithAUnit
     auto settings = open();
     constexpr BaseString *limit = "auto_cached_size_limit"_S, *altitude = "zonesAlt"_S;
     EXPECT_TRUE(settings->setValue(limit, "20000000000"_S));
-    EXPECT_FALSE(settings->setValue(limit, -1)) << "it would delete all tiles";
+    for (BaseObject* wrong : {boxed(-1), boxed(true)})
+        EXPECT_FALSE(settings->setValue(limit, wrong)) << "it would delete all tiles";
     EXPECT_EQ(settings->getIntegerValue(limit), 20'000'000'000);
     settings->setValue(altitude, BaseNumber::numberWithDouble(1524, unitKind::Distance));
     EXPECT_EQ(settings->getIntValue(altitude), 5000);
