@@ -58,11 +58,13 @@ void writeResponse(SocketTCPServerConnection& stream, const Response& response) 
 class Listener final : public SocketTCPServerListener {
 public:
     Listener(HttpServer::Handler handler, uint16_t port)
-        : SocketTCPServerListener("127.0.0.1"_S, port), handler_(std::move(handler)) {
+        : SocketTCPServerListener("127.0.0.1"_S, port, backlog), handler_(std::move(handler)) {
         openIO();
     }
 
 private:
+    static constexpr int32_t backlog = 128;  // each layer of a map asks for several tiles at once
+
     void handleConnection(SocketTCPServerConnection* connection) override {
         runAsync([self = Retained(this), stream = Retained(connection)] {
             BaseAutoreleaseInstance pool;

@@ -27,7 +27,7 @@ void SocketTCPServerListener::listenOn(const char* address) {
     const uint16_t port = sockets_.empty() ? port_ : this->port();
     const platform::ResolvedHost resolved = platform::resolveHost(address, port);
     if (resolved.addresses.empty()) return logError("Cannot resolve address: %s", resolved.error);
-    const platform::SocketHandle listening = platform::listenOnSocket(resolved.addresses.front());
+    const platform::SocketHandle listening = platform::listenOnSocket(resolved.addresses.front(), backlog_);
     if (listening == platform::noSocket) return logError("Cannot bind to socket (%i)", platform::socketError());
     sockets_.push_back(listening);
 }

@@ -11,7 +11,9 @@
 /// It listens on this machine's loopback addresses alone, unless it is given another address; "::" is every one.
 class SocketTCPServerListener : public Object<"SocketTCPServerListener">, public BaseThread {
 public:
-    SocketTCPServerListener(BaseString* address, uint16_t port) : address_(address), port_(port) {}
+    /// The backlog is how many connections may wait to be accepted; the system refuses or delays more.
+    SocketTCPServerListener(BaseString* address, uint16_t port, int32_t backlog = 5)
+        : address_(address), port_(port), backlog_(backlog) {}
     ~SocketTCPServerListener() override { close(); }
 
     /// False when another program has the port.
@@ -31,6 +33,7 @@ private:
 
     const Retained<BaseString> address_;  ///< null for the loopback addresses
     const uint16_t port_;
+    const int32_t backlog_;
     std::vector<platform::SocketHandle> sockets_;
     std::mutex closing_;
 };

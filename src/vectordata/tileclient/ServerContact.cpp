@@ -6,8 +6,8 @@
 #include "platform/clock.h"
 #include "vectordata/tileclient/ServerTaskQueue.h"
 
-BaseBuffer* ServerContact::ask(BaseString* url, BaseString* body, ServerTask& task,
-                               const std::function<bool()>& isNeeded) {
+ServerAnswer ServerContact::send(BaseString* url, BaseString* body, int32_t longestSilence,
+                                 const std::function<bool()>& isNeeded) {
     constexpr double longestTransfer = 1800;
     auto* request = make<BaseCurlHttpRequest>();
     request->setTimeout(longestTransfer);
@@ -17,9 +17,25 @@ BaseBuffer* ServerContact::ask(BaseString* url, BaseString* body, ServerTask& ta
                              ? request->postDataWithContentType(
                                    url, BaseBuffer::bufferWithBytes(body->utf8(), body->length()), "application/json"_S)
                              : request->sendGetRequest(url);
-    if (answer) receivedBytes_ += static_cast<int64_t>(answer->length());
-    task.httpStatus = request->httpStatus();
-    return answer;
+    return {answer, request->httpStatus()};
+}
+
+BaseBuffer* ServerContact::ask(BaseString* url, BaseString* body, ServerTask& task,
+                               const std::function<bool()>& isNeeded) {
+    if (task.job == ServerTask::Job::kDownloadOneTile)
+        hasLastTile_ = false;
+    else
+        earlyRequests_.cancel();
+    std::optional<ServerAnswer> answer = earlyRequests_.take(url, task.owner, isNeeded);
+    if (!answer) answer = send(url, body, longestSilence, isNeeded);
+    task.httpStatus = answer->status;
+    if (answer->status == 0) earlyRequests_.cancel();  // they are to wait as well, and then to be asked anew
+    if (answer->body) receivedBytes_ += static_cast<int64_t>(answer->body->length());
+    return BaseObject::retainAutorelease(answer->body.get());
+}
+
+void ServerContact::askEarly(BaseString* url, const ServerTask& task) {
+    earlyRequests_.begin(url, task.owner, longestSilence);
 }
 
 double ServerContact::longerPause(double pause) const {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <limits>
 
-class BaseBuffer;
-class BaseString;
+#include "vectordata/tileclient/EarlyRequests.h"
+
 struct ServerTask;
 class ServerTaskQueue;
 
@@ -22,9 +22,22 @@ public:
     static constexpr double longestPause = 120;
     int32_t longestSilence = 20;  ///< before a request is given up, however slow it is otherwise
 
-    /// Null without an answer. The task learns the status. A request ends early once nobody needs the answer.
+    /// Null without an answer. The task learns the status. A request ends early once nobody needs the answer. One that
+    /// isn't for a tile goes alone.
     BaseBuffer* ask(BaseString* url, BaseString* body, ServerTask& task, const std::function<bool()>& isNeeded);
+    /// For any thread. The silence is in seconds.
+    static ServerAnswer send(BaseString* url, BaseString* body, int32_t longestSilence,
+                             const std::function<bool()>& isNeeded);
     int64_t receivedBytes() const { return receivedBytes_; }  ///< for any thread
+
+    // Tiles are asked for one at a time until one arrives, and then several at once until one fails.
+
+    /// While the tile at that address is asked for, or about to be.
+    bool mayAskMoreBeside(BaseString* url) { return hasLastTile_ && !earlyRequests_.isFullBeside(url); }
+    /// For a tile whose task comes soon: `ask` then has the answer, or waits for the rest of it.
+    void askEarly(BaseString* url, const ServerTask& task);
+    /// Call after each tile that is as it should be.
+    void noteTile() { hasLastTile_ = true; }
 
     /// Call after each answer that is proven to be the server's. True for the first one after an outage.
     bool noteAnswer();
@@ -49,6 +62,8 @@ private:
     double longerPause(double pause) const;
 
     ServerTaskQueue& tasks_;
+    EarlyRequests earlyRequests_;
+    bool hasLastTile_ = false;
     std::atomic<int64_t> receivedBytes_ = 0;
     double lastAnswer_ = -std::numeric_limits<double>::infinity();
     double outagePause_ = 0;  ///< 0 while the server is in reach

@@ -65,6 +65,21 @@ std::optional<ServerTask> ServerTaskQueue::takeNext() {
     return task;
 }
 
+std::vector<ServerTask> ServerTaskQueue::nextDownloads() const {
+    const double now = platform::monotonicSeconds();
+    std::vector<const ServerTask*> requests;
+    std::lock_guard lock(mutex_);
+    for (const ServerTask& task : tasks_)
+        if (task.isRequest() && task.minimumExecutionTime <= now && !task.owner.expired()) requests.push_back(&task);
+    std::ranges::stable_sort(requests, {}, &ServerTask::priority);
+    std::vector<ServerTask> downloads;
+    for (const ServerTask* task : requests) {
+        if (task->job != ServerTask::Job::kDownloadOneTile) break;
+        downloads.push_back(*task);
+    }
+    return downloads;
+}
+
 double ServerTaskQueue::secondsUntilNext() const {
     double earliest = std::numeric_limits<double>::infinity();
     std::lock_guard lock(mutex_);

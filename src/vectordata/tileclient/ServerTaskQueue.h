@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/containers/BaseDictionary.h"
 #include "core/values/BaseBuffer.h"
@@ -68,6 +69,8 @@ public:
     void addAgain(ServerTask task) { append(task.retryDelay, task); }
     /// The most urgent task whose time has come, of equal ones the first. Its owner may be gone.
     std::optional<ServerTask> takeNext();
+    /// The downloads of tiles that would be taken next, up to the first other request, if nothing more urgent came.
+    std::vector<ServerTask> nextDownloads() const;
     /// Infinite for an empty queue.
     double secondsUntilNext() const;
     /// All requests wait for at least so many seconds from now.

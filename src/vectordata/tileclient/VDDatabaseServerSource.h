@@ -155,6 +155,9 @@ private:
     TaskResult getTilesInfo(Task& task);
     TaskResult reloadMetadataAndRetry(Task& task);
     void queueDownloads(const Task& batch, CompactNumberSet* asked, BaseDictionary* entries);
+    BaseString* addressOf(const Task& download) const;
+    bool isStored(uint32_t id, BaseString* checksum);
+    void askForNextTiles(const Task& current);
     TaskResult downloadOneTile(Task& task);
     TaskResult keepTile(uint32_t id, BaseString* md5, BaseObject* data);
 

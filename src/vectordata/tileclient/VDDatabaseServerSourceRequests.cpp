@@ -168,6 +168,35 @@ void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet*
 
 // Single tiles
 
+BaseString* VDDatabaseServerSource::addressOf(const Task& download) const {
+    BaseString* url = download.arguments->stringForKey("url"_S, ""_S);
+    if (BaseString::getLength(urlMatch_) == 0) return url;
+    return BaseString::stringByReplacingOccurrences(url, urlMatch_, orEmpty(urlReplacement_.get()));
+}
+
+bool VDDatabaseServerSource::isStored(uint32_t id, BaseString* checksum) {
+    const auto stored = cache_->row(TileCache::signedId(id));
+    return stored && BaseMD5::areEqual(checksum, TileCache::withoutMacroMark(stored->md5));
+}
+
+/// They come while this one's answer is awaited. Each is then handled in its turn, as if it had been asked for only
+/// then.
+void VDDatabaseServerSource::askForNextTiles(const Task& current) {
+    BaseString* currentAddress = addressOf(current);
+    if (options_ & Replay || !contact_.mayAskMoreBeside(currentAddress)) return;
+    for (const Task& next : tasks_.nextDownloads()) {
+        if (!contact_.mayAskMoreBeside(currentAddress)) return;
+        BaseDictionary* tile = next.arguments;
+        const auto id = static_cast<uint32_t>(tile->longLongForKey("ID"_S));
+        BaseString *checksum = tile->stringForKey("checksum"_S), *area = tile->stringForKey("area"_S);
+        if (tile->containsKey("code"_S) || !checksum || cache_->tagTiles().contains(id) || isStored(id, checksum))
+            continue;
+        BaseString* address = addressOf(next);
+        const bool hasRoom = !area || KeptAreas::hasDiskRoomFor(area);
+        if (hasRoom && isWebAddress(address) && !address->isEqual(currentAddress)) contact_.askEarly(address, next);
+    }
+}
+
 TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     const auto id = static_cast<uint32_t>(task.arguments->longLongForKey("ID"_S));
     const int64_t number = TileCache::signedId(id);
@@ -176,8 +205,7 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     auto* code = task.arguments->objectForKey<BaseNumber>("code"_S);
     BaseString* checksum = code ? str(code->text()) : task.arguments->stringForKey("checksum"_S, ""_S);
     if (checksum->isEmpty()) return failTask(formatted("tile %d has no checksum", number));
-    if (const auto stored = cache_->row(number);
-        stored && BaseMD5::areEqual(checksum, TileCache::withoutMacroMark(stored->md5))) {
+    if (isStored(id, checksum)) {
         cache_->confirm(id);
         if (id == TileCache::tileListId) cache_->readTileList();
         return kTaskDone;
@@ -189,10 +217,9 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
         return kTaskFailed;
     }
 
-    BaseString* url = task.arguments->stringForKey("url"_S, ""_S);
-    if (BaseString::getLength(urlMatch_) > 0)
-        url = BaseString::stringByReplacingOccurrences(url, urlMatch_, orEmpty(urlReplacement_.get()));
+    BaseString* url = addressOf(task);
     if (!isWebAddress(url)) return failTask(formatted("tile %d has no web address", number));
+    askForNextTiles(task);
     ++downloadHalves_;
     BaseBuffer* bytes = sendRequest(url, nullptr, task);
     if (!bytes) {
@@ -204,6 +231,7 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     if (!BaseMD5::areEqual(checksum, BaseMD5::md5HexOfBuffer(bytes)))
         return failTask(formatted("tile %d doesn't have its checksum", number));
     noteAnswer();
+    contact_.noteTile();
     return keepTile(id, checksum, bytes);
 }
 

@@ -201,6 +201,24 @@ TEST_F(ServerSource, AsksForAHundredTilesAtATimeAndRewritesOnlyTheirAddresses) {
     EXPECT_EQ(mirror.requests("/tiles/data").size(), 100 + lastBatch()->arrayForKey("tiles"_S)->count());
 }
 
+TEST_F(ServerSource, AsksForFiveTilesAtATime) {
+    std::atomic<int> askedNow = 0, mostAsked = 0;
+    server.serve("/tiles/data/0/0/", [&](const HttpServer::Request& request) {
+        const int asked = ++askedNow;
+        if (asked > mostAsked) mostAsked = asked;
+        std::this_thread::sleep_for(std::chrono::milliseconds(mostAsked < 5 ? 200 : 10));
+        --askedNow;
+        return HttpServer::Response{.body = contentOf(std::stoul(request.path.substr(request.path.rfind('/') + 1)))};
+    });
+    keep("continent"_S, zurich, 6'000'000);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("continent"_S, kVDDownloaded));
+    EXPECT_EQ(mostAsked, 5);
+    const std::size_t tiles = static_cast<std::size_t>(numberFrom("SELECT count(*) FROM tiles WHERE id >= 0"_S));
+    EXPECT_EQ(requests("/tiles/data"), tiles) << "each once";
+    stop();
+}
+
 // A server that misbehaves
 
 TEST_F(ServerSource, NeverCallsAnAreaDownloadedWhileAFaultLastsAndCompletesItAfterwards) {
