@@ -77,9 +77,10 @@ protected:
     void SetUp() override {
         HostedMap::SetUp();
         if (IsSkipped()) return;
-        settings.set("vector_sources_set"_S, 98);  // airspaces
         start();
         const ScenePicture empty = picture();
+        settings.set("vector_sources_set"_S, 98);  // airspaces
+        start();
         settle();
         alone.emplace(picture());
         ASSERT_GT(differingPixels(*alone, empty), 1000);
