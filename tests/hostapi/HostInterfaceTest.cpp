@@ -229,9 +229,10 @@ TEST_F(HostInterface, TheRunningMapLooksAndAnswersTheSameWithItsLayersOnTheCanva
 }
 
 TEST_F(HostInterface, AfterAWildRideTheMapComesToShowWhatAStartShows) {
-    settings.set("vector_sources_set"_S, 0);
     start();
     const ScenePicture empty = picture();
+    settings.set("vector_sources_set"_S, 0);
+    start();
     settle();
     const ScenePicture fresh = picture();
     fresh.keepAs("before the ride");
