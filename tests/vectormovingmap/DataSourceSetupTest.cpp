@@ -64,7 +64,7 @@ TEST_F(SourceSets, EachStartsWithItsLoadersAndGetsThroughAPass) {
     } cases[] = {
         {0,  // weather stations only where the host brings their list along
          {kAdvisory, kTerrain, kNone, kTileCacheInfo, kHPK, kSatelliteImages, kOSM, kGeoObjects, kMoraGrid, kNotam,
-          kBuiltinWaypoint, kUserWaypoint, kBuiltinAirspaces, kUserAirspace}},
+          kBuiltinWaypoint, kBuiltinAirspaces, kUserWaypoint, kUserAirspace}},
         {1, {kTerrain}},
         {2, {kVMap0Borders, kTestLayer}},
         {3, {}},
