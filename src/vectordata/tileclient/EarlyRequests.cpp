@@ -1,6 +1,7 @@
 #include "vectordata/tileclient/EarlyRequests.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/threads/BaseThread.h"
 #include "vectordata/tileclient/ServerContact.h"
@@ -47,6 +48,7 @@ void EarlyRequests::begin(BaseString* url, const std::weak_ptr<TaskContext>& own
     const auto isSame = [&](const Request& request) { return !request.isUseless() && request.url->isEqual(url); };
     if (std::ranges::any_of(requests_, isSame)) return;
 
+    isInUse_ = true;
     const auto isCancelled = std::make_shared<std::atomic<bool>>();
     const auto ask = [=, url = Retained(url)] {
         return ServerContact::send(url, nullptr, longestSilence, [=] { return !*isCancelled && !owner.expired(); });
@@ -84,4 +86,9 @@ bool EarlyRequests::waitFor(const Request& request, const std::function<bool()>&
 
 void EarlyRequests::cancel() {
     for (const Request& request : requests_) *request.isCancelled = true;
+}
+
+void EarlyRequests::endIdleThreads() {
+    forgetEnded();
+    if (!std::exchange(isInUse_, false)) freeLines_.clear();
 }

@@ -37,6 +37,8 @@ public:
                                      const std::function<bool()>& isNeeded);
     /// Gives up what is under way, and forgets what has arrived.
     void cancel();
+    /// Ends the threads if there was no request since the last call.
+    void endIdleThreads();
 
 private:
     class Line;
@@ -55,4 +57,5 @@ private:
 
     std::vector<Request> requests_;
     std::vector<Retained<Line>> freeLines_;
+    bool isInUse_ = false;
 };

@@ -34,6 +34,8 @@ public:
 
     /// While the tile at that address is asked for, or about to be.
     bool mayAskMoreBeside(BaseString* url) { return hasLastTile_ && !earlyRequests_.isFullBeside(url); }
+    /// Call it now and then: ends the threads for several requests if there was none since the last call.
+    void endIdleThreads() { earlyRequests_.endIdleThreads(); }
     /// For a tile whose task comes soon: `ask` then has the answer, or waits for the rest of it.
     void askEarly(BaseString* url, const ServerTask& task);
     /// Call after each tile that is as it should be.

@@ -11,6 +11,7 @@ std::atomic<int64_t> VDDatabaseServerSource::totalOutdatedBytes_ = 0;
 
 void VDDatabaseServerSource::onMaintenanceTimer() {
     followOtherPrograms();
+    contact_.endIdleThreads();
     if (areas_.hasStalled()) refreshAreas();
     tasks_.add(Job::kCommitDatabase, Priority::kCommitDatabase, nullptr, tasks_.newAreaContext("#CommitDatabase"_S));
 
