@@ -15,7 +15,6 @@ constexpr double verticalMargin = 1000 * metresPerFoot;  // within which an airs
 constexpr double altitudeStep = 100 * metresPerFoot;
 
 constexpr int32_t anyAltitude = -1;          // of "zonesAlt"; others below 1 mean the aircraft's, the rest are feet
-constexpr float unlimited = 0;               // an "upper_alt" that the feature lacks
 constexpr uint32_t alsoAllBelow = 1u << 29;  // in "zonesFilteredMask", whose other bits are types
 
 }  // namespace

@@ -13,6 +13,8 @@ inline constexpr BaseString* airspaceFilterChanged = "kVDAirspaceFilterChanged"_
 /// Posts `notification::airspaceFilterChanged`.
 class VDAirspacesFilter final : public Object<"VDAirspacesFilter", VDFeatureFilter> {
 public:
+    static constexpr float unlimited = 0;  ///< the "upper_alt" of a feature that has no upper limit
+
     /// The map and the vertical profile each have a switch of their own.
     explicit VDAirspacesFilter(bool profileView);
 

@@ -32,7 +32,6 @@ using Ring = BasePolygonT<VEVector3d>;
 
 constexpr BaseString* airspaceClass = "Aero.Airspace"_S;
 constexpr uint32_t cachedOutlines = 1024;
-constexpr double unlimited = 0;      // as in a feature that lacks the limit
 constexpr double longestEdge = 0.1;  // degrees: its chord runs less than 3 m below the ground
 
 /// A zone's closed ring, counter-clockwise, and the box of all that lies in it.
@@ -128,7 +127,7 @@ std::vector<LegacyAirspacesLoader::Zone> LegacyAirspacesLoader::zonesAround(Tile
          row.hasRow; ++row) {
         if (!zone.encodedOutline) continue;
         const double limit = wholeNumberOfObject(upperFeet);
-        zone.upperFeet = std::isnan(limit) ? unlimited : limit;
+        zone.upperFeet = std::isnan(limit) ? VDAirspacesFilter::unlimited : limit;
         zones.push_back(zone);
     }
     return zones;
