@@ -140,7 +140,7 @@ TEST(FullDisk, HidesAdvisoriesOnlyUntilThereIsRoom) {
     full.emplace(0);
     services.announce(2, {8, 47});
     services.fetchActivities(database);
-    EXPECT_EQ(countIn(database), 2u) << "the latest list counts";
+    EXPECT_TRUE(eventually([&] { return countIn(database) == 2; })) << "the latest list counts";
     full.reset();
     services.fetchActivities(database);
     EXPECT_EQ(countIn(make<PrivateNotamsDatabase>(str(services.folder.path()))), 2u);

@@ -81,6 +81,8 @@ TEST_F(HostProcessDeathTest, AForkedCopyCanExitWhileTheMapRuns) {
         std::atexit([] {
             if (platform::otherThreadsAreGone()) _exit(42);
         });
+        // The driver's cache has a thread, which the thread sanitizer awaits for ever in the copy.
+        setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);
         settings.set("vector_sources_set"_S, 0);
         start();
         const int code = exitCodeOfFork([] { std::exit(1); });
