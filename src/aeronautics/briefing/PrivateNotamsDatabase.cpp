@@ -30,14 +30,28 @@ BaseString* placeOf(BaseDictionary* activity) {
     return formatted("%.3fx%.3f", centre.latitude, centre.longitude);
 }
 
+/// NaN where there is none, and for a text that can't be read.
+double timeOf(BaseDictionary* activity, BaseString* key) {
+    return BaseDate::secondsFromString(activity->stringForKey(key));
+}
+
+/// A day without a time counts until it is over.
+double endOf(BaseDictionary* activity) {
+    constexpr std::size_t lengthOfDay = 10;  // as "2031-03-12"
+    constexpr double secondsPerDay = 86400;
+    BaseString* text = activity->stringForKey("end"_S, ""_S);
+    return timeOf(activity, "end"_S) + (text->trim()->length() == lengthOfDay ? secondsPerDay : 0);
+}
+
 /// From an item of the service's list.
 bool insertActivity(SQLWrapper* database, BaseDictionary* activity, int64_t rowId) {
     const auto [longitude, latitude] = centreOf(activity);
     const double miles = std::max(0.0, activity->doubleForKey("radius"_S));
     const double halfHeight = miles * metresPerNauticalMile / metresPerDegree;
     const double halfWidth = halfHeight / std::cos(latitude * degreesToRadians);
-    const auto timeOf = [=](BaseString* key) { return BaseDate::secondsFromString(activity->stringForKey(key)); };
-    const double begin = timeOf("start"_S), end = timeOf("end"_S);
+    const double begin = timeOf(activity, "start"_S), end = endOf(activity);
+    if (std::isnan(begin + end + longitude + latitude))
+        logWarning("An activity isn't shown, since its times or its place can't be read: %@", activity);
 
     return database->executeQuery(
         "INSERT INTO notams (id,isOwner,notam_id,activity_type,number_of_aircraft,location_unique_id,radius,"
@@ -47,7 +61,7 @@ bool insertActivity(SQLWrapper* database, BaseDictionary* activity, int64_t rowI
         activity->intForKey("aircraft_type"_S), activity->intForKey("number_of_aircraft"_S), placeOf(activity), miles,
         activity->doubleForKey("max_elevation"_S, NAN),
         activity->intForKey("max_elevation_type"_S) > 1 ? "AGL" : "AMSL", latitude, longitude, longitude - halfWidth,
-        longitude + halfWidth, latitude - halfHeight, latitude + halfHeight, begin, end, timeOf("modified"_S),
+        longitude + halfWidth, latitude - halfHeight, latitude + halfHeight, begin, end, timeOf(activity, "modified"_S),
         activity->stringForKey("message"_S, ""_S),
         BaseObject::toString(Array(Array(begin, end)), describe::JSON | describe::Compact));
 }

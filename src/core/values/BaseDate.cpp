@@ -11,6 +11,7 @@
 #include "core/objects/Description.h"
 #include "core/remote/RemoteClass.h"
 #include "core/text/Format.h"
+#include "core/text/characters.h"
 #include "core/values/PretendingTime.h"
 #include "platform/locale_dates.h"
 
@@ -18,6 +19,7 @@ namespace {
 
 constexpr double notADate = std::numeric_limits<double>::quiet_NaN();
 constexpr int fractionsInSecond = 65536;
+constexpr int furthestZone = 14;  ///< hours from UTC
 
 constexpr std::string_view weekdayNames[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 constexpr std::string_view monthNames[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -33,15 +35,38 @@ std::chrono::sys_days dayOf(double seconds) {
     return std::chrono::floor<std::chrono::days>(std::chrono::sys_seconds(std::chrono::seconds(wholeSeconds(seconds))));
 }
 
-/// How far a clock is ahead of UTC, in seconds, by what stands behind its time: "+02:00", ".000-0330", " +0200". 0 for
-/// anything else, such as "Z" or " GMT".
+/// Whether the text goes on in such a format, which ends with "%n"; then it moves on behind that.
+template <class... Values>
+bool take(const char*& text, const char* format, Values*... values) {
+    int end = 0;
+    std::sscanf(text, format, values..., &end);
+    text += end;
+    return end > 0;
+}
+
+/// "13:30", "13:30:15", and with a fraction, which doesn't count.
+bool takeClock(const char*& text, int& hour, int& minute, int& second) {
+    if (!take(text, "%2d:%2d%n", &hour, &minute)) return false;
+    if (*text != ':') return true;
+    if (!take(text, ":%2d%n", &second)) return false;
+    if (*text == '.' || *text == ',') text += 1 + std::strspn(text + 1, "0123456789");
+    return true;
+}
+
+/// How far a clock is ahead of UTC, in seconds, by what stands behind its time: "+02:00", "-0330", " +01", " GMT", and
+/// UTC where there is nothing. Some programs add the place, as in "+01:00[Europe/Paris]". NaN for anything else.
 double offsetOfZone(const char* text) {
-    if (*text == '.') text += 1 + std::strspn(text + 1, "0123456789");
-    if (*text == ' ') ++text;
-    if (*text != '+' && *text != '-') return 0;
+    const std::string_view name = characters::trimmed(std::string_view(text, std::strcspn(text, "[")));
+    for (const char* utc : {"", "Z", "GMT", "UTC"})
+        if (characters::areEqualIgnoringCase(name, utc)) return 0;
+
+    const char* rest = name.data() + 1;
     int hours = 0, minutes = 0;
-    if (std::sscanf(text + 1, "%2d:%2d", &hours, &minutes) < 2) std::sscanf(text + 1, "%2d%2d", &hours, &minutes);
-    return (*text == '-' ? -60 : 60) * (60.0 * hours + minutes);
+    const bool isOffset =
+        (name[0] == '+' || name[0] == '-') && (take(rest, "%2d:%2d%n", &hours, &minutes) ||
+                                               take(rest, "%2d%2d%n", &hours, &minutes) || take(rest, "%2d%n", &hours));
+    if (!isOffset || rest != name.data() + name.size() || hours > furthestZone || minutes > 59) return notADate;
+    return (name[0] == '-' ? -60 : 60) * (60.0 * hours + minutes);
 }
 
 std::string_view weekdayName(double seconds) { return weekdayNames[std::chrono::weekday(dayOf(seconds)).c_encoding()]; }
@@ -136,20 +161,22 @@ bool BaseDate::isSameDay(BaseDate* other, int offsetMinutes) const {
 double BaseDate::secondsFromString(BaseString* text) {
     if (!text) return notADate;
     Fields date{};
-    int end = 0;
-    if (std::sscanf(text->utf8(), "%4d-%02d-%02dT%02d:%02d:%02d%n", &date.year, &date.month, &date.day, &date.hour,
-                    &date.minute, &date.second, &end) == 6)
-        return existingSecondsOf(date) - offsetOfZone(text->utf8() + end);
+    const char* rest = text->utf8();
+    if (take(rest, "%4d-%2d-%2d%n", &date.year, &date.month, &date.day)) {
+        const bool hasClock = *rest == 'T' || *rest == 't' || (*rest == ' ' && characters::isDigit(rest[1]));
+        if (hasClock && !takeClock(++rest, date.hour, date.minute, date.second)) return notADate;
+        return existingSecondsOf(date) - offsetOfZone(rest);
+    }
 
-    char weekday[4], month[4];
-    if (std::sscanf(text->utf8(), "%3s, %02d %3s %04d %02d:%02d:%02d%n", weekday, &date.day, month, &date.year,
-                    &date.hour, &date.minute, &date.second, &end) != 7)
+    char weekday[4] = "", month[4] = "";
+    if (!take(rest, "%3s, %2d %3s %4d %n", weekday, &date.day, month, &date.year) ||
+        !takeClock(rest, date.hour, date.minute, date.second))
         return notADate;
     const auto* monthName = std::find(std::begin(monthNames), std::end(monthNames), month);
     const bool isWeekday =
         std::find(std::begin(weekdayNames), std::end(weekdayNames), weekday) != std::end(weekdayNames);
     date.month = static_cast<int>(monthName - monthNames) + 1;
-    return isWeekday ? existingSecondsOf(date) - offsetOfZone(text->utf8() + end) : notADate;
+    return isWeekday ? existingSecondsOf(date) - offsetOfZone(rest) : notADate;
 }
 
 BaseString* BaseDate::stringWithFormat(int format) const {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "core/sql/SQLWrapper.h"
+#include "fixtures/LoggedMessages.h"
 #include "fixtures/WeatherServices.h"
 #include "geography/elevation/ElevationSampler.h"
 
@@ -74,6 +75,17 @@ TEST_F(Advisories, OnlyWhatIsOnSoonOrIsTheUsersOwnIsListed) {
     database->setTimeWindow(BaseDate::dateWithTimeIntervalSinceNow(20 * 3600),
                             BaseDate::dateWithTimeIntervalSinceNow(24 * 3600));
     EXPECT_THAT(listed(), ElementsAre(3, 4));
+}
+
+TEST_F(Advisories, TimesMayLackTheirSecondsAndEndsTheirTime) {
+    announce(1, {8, 47}, Dict("start"_S, "2031-03-12T13:30+02:00", "end"_S, "2031-03-12T13:30Z"));
+    announce(2, {8, 47}, Dict("start"_S, "2031-03-12", "end"_S, "2031-03-12"));
+    announce(3, {8, 47}, Dict("start"_S, "2031-03-11", "end"_S, "2031-03-11"));
+    announce(4, {8, 47}, Dict("end"_S, "12.03.2031 14:00"));
+    LoggedMessages log;
+    ASSERT_TRUE(fetchActivities(database));
+    EXPECT_THAT(listed(), ElementsAre(1, 2));
+    EXPECT_EQ(log.count("An activity isn't shown"), 1);
 }
 
 TEST_F(Advisories, CountAtOnceAndAreStoredOnceTheFileCanBeWritten) {

@@ -53,14 +53,28 @@ TEST(BaseDate, HeedsTheZoneOfAText) {
     constexpr double time = 784887151;
     for (const char* text :
          {"1994-11-15T10:12:31+02:00", "1994-11-15T04:42:31.250-0330", "1994-11-15T09:12:31+01", "1994-11-15T08:12:31",
-          "Tue, 15 Nov 1994 10:12:31 +0200", "Mon, 14 Nov 1994 22:12:31 -1000", "Tue, 15 Nov 1994 08:12:31"})
+          "Tue, 15 Nov 1994 10:12:31 +0200", "Mon, 14 Nov 1994 22:12:31 -1000", "Tue, 15 Nov 1994 08:12:31",
+          "1994-11-15 10:12:31+02:00", "1994-11-15t08:12:31z", "1994-11-15T08:12:31,5 UTC",
+          "1994-11-15T09:12:31+01:00[Europe/Paris]"})
         EXPECT_EQ(BaseDate::secondsFromString(str(text)), time) << text;
+}
+
+TEST(BaseDate, ATextMayEndWithTheMinuteOrTheDay) {
+    BaseAutoreleaseInstance pool;
+    for (const char* text : {"1994-11-15T08:12Z", "1994-11-15T08:12", "1994-11-15 10:12+0200", "1994-11-15T08:12[UTC]",
+                             "Tue, 15 Nov 1994 08:12 GMT"})
+        EXPECT_EQ(BaseDate::secondsFromString(str(text)), 784887120) << text;
+    for (const char* text : {"1994-11-15", " 1994-11-15\n", "1994-11-15Z", "1994-11-15+00:00"})
+        EXPECT_EQ(BaseDate::secondsFromString(str(text)), 784857600) << text;
 }
 
 TEST(BaseDate, RefusesTextThatIsNoDate) {
     BaseAutoreleaseInstance pool;
-    for (const char* text : {"", "tue, 15 nov 1994 08:12:31 GMT", "2001-02-29T00:00:00Z", "2001-13-01T00:00:00Z",
-                             "2001-01-01T24:00:00Z", "Tue, 15 Foo 1994 08:12:31 GMT"}) {
+    for (const char* text :
+         {"", "tue, 15 nov 1994 08:12:31 GMT", "2001-02-29T00:00:00Z", "2001-13-01T00:00:00Z", "2001-01-01T24:00:00Z",
+          "Tue, 15 Foo 1994 08:12:31 GMT", "2001-01-01T", "2001-01-01T08",
+          "2001-01-01T08:", "2001-01-01T08:00:", "2001-01-01T08:00:00 PST", "2001-01-01T08:00+530",
+          "2001-01-01T08:00:00+15:00", "2001-01-01T08:00+", "2001-01-01 (Monday)", "2001-01", "01.02.2001 08:00"}) {
         EXPECT_TRUE(std::isnan(BaseDate::secondsFromString(str(text)))) << text;
         EXPECT_EQ(make<BaseDate>(str(text))->seconds(), 0) << text;
     }
