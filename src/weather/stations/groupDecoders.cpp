@@ -183,6 +183,13 @@ WeatherToken* decodeUnseenClouds(std::string_view group) {
 constexpr Code directions[] = {{"NE", "northeast"}, {"NW", "northwest"}, {"SE", "southeast"}, {"SW", "southwest"},
                                {"N", "north"},      {"E", "east"},       {"S", "south"},      {"W", "west"}};
 
+WeatherToken* decodeKilometresGroup(std::string_view group) {
+    GroupReader reader(group);
+    const auto kilometres = reader.number(1, 2);
+    if (!kilometres || reader.rest() != "KM") return nullptr;
+    return WeatherToken::create(kWeatherVisibility, group, formatted("%dkm", *kilometres), 1000 * *kilometres);
+}
+
 WeatherToken* decodeMilesGroup(std::string_view group) {
     constexpr int32_t metresPerMile = 1609;
     GroupReader reader(group);
@@ -314,6 +321,7 @@ WeatherToken* decodeVisibilityGroup(std::string_view group) {
     if (group == "////" || group == "////SM")
         return WeatherToken::create(kWeatherVisibility, group, "unknown visibility"_S, WeatherToken::notMeasured);
     if (group.ends_with("SM")) return decodeMilesGroup(group);
+    if (group.ends_with("KM")) return decodeKilometresGroup(group);
     GroupReader reader(group);
     const auto metres = reader.number(4);
     const bool isSameAllAround = reader.take("NDV");

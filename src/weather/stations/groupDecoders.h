@@ -24,7 +24,7 @@ WeatherToken* decodeWeatherGroup(std::string_view group);
 WeatherToken* decodeCloudGroup(std::string_view group);
 /// "24015G25KT", "VRB02MPS", "180V240"
 WeatherToken* decodeWindGroup(std::string_view group);
-/// "0800", "1200SW", "9999NDV", "P6SM", "M1/4SM", and with its blank "2 1/2SM"
+/// "0800", "1200SW", "9999NDV", "20KM", "P6SM", "M1/4SM", and with its blank "2 1/2SM"
 WeatherToken* decodeVisibilityGroup(std::string_view group);
 /// "R27L/1200FT", "R06/P1500N". Of a range that varies it names the lower end.
 WeatherToken* decodeRunwayVisualRangeGroup(std::string_view group);

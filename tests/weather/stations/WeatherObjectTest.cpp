@@ -76,6 +76,7 @@ TEST_F(WeatherReports, EachGroupReadsInPlainEnglish) {
         {"1200SW", kWeatherVisibility, "1200 meters to the southwest", 1200},
         {"////", kWeatherVisibility, "unknown visibility", WeatherToken::notMeasured},
         {"4000NDV", kWeatherVisibility, "4000 meters, no directional variation", 4000},
+        {"20KM", kWeatherVisibility, "20km", 20000},
         {"P6SM", kWeatherVisibility, "more than 6 statute miles", 9654},
         {"1/2SM", kWeatherVisibility, "1/2 statute miles", 804},
         {"M1/4SM", kWeatherVisibility, "less than 1/4 statute miles", 402},
@@ -117,7 +118,7 @@ TEST_F(WeatherReports, WhatOnlyLooksLikeAMeasurementIsLoggedAndLeftOut) {
 
 TEST_F(WeatherReports, NumbersBehindAWordBelongToIt) {
     EXPECT_EQ(textsOf(forecast("TAF NZWN 121106Z 1212/1312 35015KT 20KM 2000FT WIND 24045KT QNH MNM 998 MAX 1010"), 3),
-              "350° at 15 kt");
+              "350° at 15 kt | 20km");
     EXPECT_EQ(textsOf(forecast("TAF YMML 121106Z 1212/1312 35015KT T 20 23 25 22 Q 1017 1016 1014 1015"), 3),
               "350° at 15 kt");
     EXPECT_EQ(textsOf(forecast("TAF KBIX 121106Z 1212/1312 35015KT 9000 LAST NO AMDS AFT 1218 NEXT 1306"), 3),
@@ -168,6 +169,7 @@ TEST_F(WeatherReports, TheLowestCeilingAndVisibilityDecideTheCategory) {
         {"5000 SCT002 BKN030", vmc},
         {"9999 BKN029", marginal},
         {"4900 NSC", marginal},
+        {"4KM NSC", marginal},
         {"3000 OVC010", marginal},
         {"3SM CLR", marginal},
         {"2 1/2SM CLR", marginal},
