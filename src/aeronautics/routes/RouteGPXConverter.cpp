@@ -29,6 +29,12 @@ BaseDictionary* withoutOuterBlanks(BaseDictionary* texts) {
     return result;
 }
 
+/// NaN where it is not known. Many programs then write a height that no ground has, such as -9999, -32768 or 1e25.
+double elevationIn(BaseDictionary* point, BaseString* key) {
+    const double metres = point->doubleForKey(key, NAN, unitKind::Distance);
+    return metres > -500 && metres < 9000 ? metres : NAN;
+}
+
 /// Other programs put an aerodrome at its official reference point, which may lie far from the place that is known
 /// here.
 void leadToKnownField(RouteWaypoint* waypoint) {
@@ -115,8 +121,7 @@ BaseDictionary* RouteGPXConverter::pointFromGPX(BaseDictionary* point) {
              point->objectForKey("lon"_S), "main_runway_orientation"_S, runway, "runwayAngle"_S, runway);
     if (BaseString* type = point->stringForKey("type"_S)) result->setObjectForKey(typeNamed(type), waypointKey::type);
 
-    const double geoidHeight = point->doubleForKey("geoidheight"_S, NAN, unitKind::Distance);
-    const double elevation = point->doubleForKey("ele"_S, geoidHeight, unitKind::Distance);
+    const double elevation = elevationIn(point, point->containsKey("ele"_S) ? "ele"_S : "geoidheight"_S);
     result->setDoubleForKey(elevation, waypointKey::elevationInMetres, unitKind::Distance);
     result->setDoubleForKey(elevation / metresPerFoot, waypointKey::elevation);
 

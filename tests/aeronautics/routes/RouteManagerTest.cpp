@@ -239,6 +239,10 @@ TEST_F(RouteFiles, OfGPXGiveTheirFirstRoute) {
 
     for (const auto& [name, code] : {std::pair{"Airport", 1}, {"Unknown", 17}, {"Castle", 3}})
         EXPECT_EQ(RouteGPXConverter::pointFromGPX(Dict("type"_S, name))->intForKey("waypoint_type"_S), code);
+    for (const auto& [text, metres] : {std::pair{"-9999", NAN}, {"1.0000000e+25", NAN}, {"-427.5", -427.5}})
+        EXPECT_THAT(
+            RouteGPXConverter::pointFromGPX(Dict("ele"_S, text))->doubleForKey(waypointKey::elevationInMetres, NAN),
+            testing::NanSensitiveDoubleEq(metres));
 }
 
 // The route in use
