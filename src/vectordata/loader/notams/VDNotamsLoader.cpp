@@ -82,11 +82,12 @@ BaseDictionary* payloadOf(const Snowtam* snowtam) {
 BaseDictionary* payloadOf(const Ashtam* ashtam) {
     BaseDictionary* payload =
         reportEntries("ASHTAM"_S, "QYBXX"_S, ashtam->nationalletter, ashtam->number, ashtam->observation);
-    payload->addEntriesFromDictionary(Dict(payloadKey::type, "area_notams"_S,           //
-                                           "location_indicator"_S, ashtam->fir,         //
-                                           "ItemE"_S, ashtamText(ashtam),               //
-                                           "ItemF"_S, altitudeText(ashtam->lower_alt),  //
-                                           "ItemG"_S, altitudeText(ashtam->upper_alt)));
+    payload->addEntriesFromDictionary(Dict(payloadKey::type, "area_notams"_S,    //
+                                           "location_indicator"_S, ashtam->fir,  //
+                                           "ItemE"_S, ashtamText(ashtam)));
+    if (ashtam->upper_alt > 0)  // else nobody knows how high the ash is
+        payload->addEntriesFromDictionary(
+            Dict("ItemF"_S, altitudeText(ashtam->lower_alt), "ItemG"_S, altitudeText(ashtam->upper_alt)));
     return payload;
 }
 

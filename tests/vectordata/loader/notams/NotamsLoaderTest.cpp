@@ -214,7 +214,8 @@ TEST_F(NotamsOnTheMap, EachKindOfMessageHasItsPayload) {
     Notam* activation = notam(Dict("code45"_S, "XX"_S, "mode"_S, "Airspace"_S, "airspaces_names"_S, Array("R1"_S)));
     publish({NotamService::row(1, notam(Dict("itemf"_S, "GND"_S)), place), NotamService::row(2, activation, place),
              NotamService::row(3, snowtam(), place), NotamService::row(4, ashtam(), place), damaged,
-             NotamService::row(7, notam(Dict("endvalidity"_S, 0)), place)});
+             NotamService::row(7, notam(Dict("endvalidity"_S, 0)), place),
+             NotamService::row(8, ashtam(Dict("upper_alt"_S, 0)), place)});
     const std::string periods = "[[1772695800, 1772782200]]", validity = "05-Mar-2026 07:30 Z \n06-Mar-2026 07:30 Z ";
     const std::string jumping = "Parachute jumping exercises, paragliding or hang gliding";
 
@@ -235,6 +236,7 @@ TEST_F(NotamsOnTheMap, EachKindOfMessageHasItsPayload) {
         {"payloadType", "area_notams"}, {"location_indicator", "LIRR"}, {"Validity", validity}, {"ShortTitle", "ASHTAM"},
         {"ID", "LI 0009"}, {"Code", "QYBXX"}, {"ItemE", plain(ashtamText(ashtam()))},
         {"ItemF", plain(altitudeText(0))}, {"ItemG", plain(altitudeText(3048))}});
+    expectEntries(payloadOf(8), {{"ShortTitle", "ASHTAM"}, {"ItemF", "(none)"}, {"ItemG", "(none)"}});
     // clang-format on
     EXPECT_TRUE(orEmpty(payloadOf(2))->arrayForKey("kNotamActivateAirspaces"_S)->containsObject("R1"_S));
 
