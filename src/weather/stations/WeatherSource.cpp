@@ -23,7 +23,7 @@ namespace {
 const DefaultSettings defaults{{"VoskelServicesWeatherTokenPrefix"_S, ""_S}};
 
 constexpr double timerInterval = 20, pauseBetweenRequests = 0.2, longestTransfer = 1800;  // seconds
-constexpr uint32_t stationsPerRequest = 256;
+constexpr uint32_t fewestStations = 16, mostStations = 256;                               // per request
 
 class StationsAreaCache final : public AreaCache {
 public:
@@ -213,8 +213,16 @@ void WeatherSource::threadMethod() {
         Identifiers* batch = nextBatch();
         if (batch->count() == 0) return;
 
-        const bool hasNews = loadWeatherDataForStations(batch)->count() > 0;
-        underLock([&] { pending_->removeObjectsInArray(batch); });
+        BaseDictionary* answer = ask(batch);
+        const bool hasNews = answer && takeReports(answer, batch)->count() > 0;
+        if (answer) {
+            stationsPerRequest_ = std::min(2 * stationsPerRequest_, mostStations);
+            underLock([&] { pending_->removeObjectsInArray(batch); });
+        } else {
+            // A weak link that breaks off may still bring fewer. The timer queues all again, the nearest first.
+            stationsPerRequest_ = std::max(stationsPerRequest_ / 2, fewestStations);
+            underLock([&] { pending_->removeAllObjects(); });
+        }
         if (hasNews) announceChange();
         saveNews();
         sleep(pauseBetweenRequests);
@@ -224,7 +232,7 @@ void WeatherSource::threadMethod() {
 WeatherSource::Identifiers* WeatherSource::nextBatch() {
     auto* batch = make<Identifiers>();
     for (BaseString* identifier : *pending_)
-        if (batch->count() < stationsPerRequest) batch->addObject(identifier);
+        if (batch->count() < stationsPerRequest_) batch->addObject(identifier);
     return batch;
 }
 
@@ -245,19 +253,25 @@ BaseString* WeatherSource::makeQuery(BaseArray* stations) {
 }
 
 BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {
-    auto* downloaded = make<BaseDictionary>();
+    BaseDictionary* answer = ask(stations);
+    return answer ? takeReports(answer, stations) : make<BaseDictionary>();
+}
+
+BaseDictionary* WeatherSource::ask(BaseArray* stations) {
     BaseAutoreleaseInstance pool;
     auto* request = make<BaseCurlHttpRequest>();
     request->setTimeout(longestTransfer);
     request->setLongestSilence(longestSilence);
     request->abortWhen([this] { return !isHeldByOthers(); });
     BaseBuffer* text = answerText(request->sendGetRequest(makeQuery(stations)));
-    auto* answer = cast<BaseDictionary>(JSONParser::parseJSON(text, false));
-    if (!answer) return downloaded;
+    return pool.keep(cast<BaseDictionary>(JSONParser::parseJSON(text, false)));
+}
 
+BaseDictionary* WeatherSource::takeReports(BaseDictionary* answer, BaseArray* stations) {
     logInfo("Downloaded weather data for stations: %@", stations);
+    auto* downloaded = make<BaseDictionary>();
     for (BaseString* identifier : *identifiersOf(stations)) {
-        BaseAutoreleaseInstance stationPool;
+        BaseAutoreleaseInstance pool;
         if (auto* reports = answer->objectForKey<BaseDictionary>(identifier))
             downloaded->setObjectForKey(downloadedWeather(identifier, reports, getWeatherForStation(identifier)),
                                         identifier);

@@ -70,6 +70,10 @@ private:
     void queueDueStations();
     Identifiers* nextBatch();
     bool wasLatelyUnknown(BaseString* identifier);
+    /// Null when the request fails.
+    BaseDictionary* ask(BaseArray* stations);
+    /// Returns the new weather by identifier.
+    BaseDictionary* takeReports(BaseDictionary* answer, BaseArray* stations);
 
     const Retained<BaseString> watchedListPath_;
     const Retained<Identifiers> watched_ = makeRetained<Identifiers>();
@@ -85,6 +89,7 @@ private:
     std::mutex movingArea_;
     std::atomic<bool> hasArea_ = false;
 
+    uint32_t stationsPerRequest_ = 256;  ///< at most; for the thread alone
     /// Guarded by the thread's lock. A station stays here until its request has ended.
     const Retained<Identifiers> pending_ = makeRetained<Identifiers>();
 };

@@ -99,6 +99,25 @@ TEST_F(StationWeather, ManyStationsGoInBatchesAndASlowServerIsAskedForEachOnce) 
     EXPECT_THAT(asked()[1], testing::AllOf(testing::StartsWith("S256-"), testing::EndsWith("-S299")));
 }
 
+TEST_F(StationWeather, AWeakLinkThatBreaksOffBringsTheNearestFirst) {
+    std::vector<Station> stations;
+    for (int i = 0; i < 600; ++i) {
+        stations.push_back({"S" + std::to_string(i), {8, 47 + i * 0.001}});
+        report(stations.back().identifier, "CAVOK");
+    }
+    start(stations);
+    server.setFault("/weather/", SampleServer::Fault::BrokenLink);
+    source->setAreaOfInterest({8, 47}, 100'000);
+    ASSERT_TRUE(eventually([&] { return asked().size() == 1; }));
+    server.setFault("/weather/", SampleServer::Fault::None);
+    ASSERT_TRUE(eventually([&] {
+        source->refreshTimerFired();
+        return source->getWeatherForStation("S0"_S) != nullptr;
+    }));
+    EXPECT_THAT(asked()[1], testing::AllOf(testing::StartsWith("S0-S1-"), testing::EndsWith("-S127")));
+    EXPECT_TRUE(learns("S599"));
+}
+
 TEST_F(StationWeather, OnlyAnAnswerAboutAStationReplacesItsWeather) {
     start();
     report("LSZH", "CAVOK");
