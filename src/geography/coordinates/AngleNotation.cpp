@@ -46,7 +46,10 @@ bool skipAny(TextScanner& scanner, std::initializer_list<std::string_view> marks
     return std::ranges::any_of(marks, [&](std::string_view mark) { return scanner.skip(mark); });
 }
 bool skipDegreeMark(TextScanner& scanner) { return skipAny(scanner, {"°", "º", ":", "D", "d"}); }
-bool skipMinuteMark(TextScanner& scanner) { return skipAny(scanner, {"′", "'", "’", ":", "M", "m"}); }
+bool skipMinuteMark(TextScanner& scanner) { return skipAny(scanner, {"′", "'", "’", "´", "`", ":", "M", "m"}); }
+
+/// Whether more of the angle follows, in a notation that is not known: "47.27.29", "47 deg 27".
+bool hasUnreadNumber(const TextScanner& scanner) { return std::ranges::any_of(scanner.rest(), characters::isDigit); }
 
 /// Seconds may be missing unless they are asked for.
 std::optional<LetteredAngle> scanAngle(std::string_view text, bool needsSeconds) {
@@ -58,7 +61,7 @@ std::optional<LetteredAngle> scanAngle(std::string_view text, bool needsSeconds)
     if (!minutes) return std::nullopt;
     const bool hasMark = needsSeconds ? scanner.skip("′") : skipMinuteMark(scanner);
     const auto seconds = hasMark ? scanner.number() : std::nullopt;
-    if (needsSeconds && !seconds) return std::nullopt;
+    if ((needsSeconds && !seconds) || hasUnreadNumber(scanner)) return std::nullopt;
     return LetteredAngle{letter, joinedAngle(*degrees, *minutes, seconds.value_or(0))};
 }
 
@@ -85,8 +88,8 @@ char hemisphereIn(std::string_view rest) {
     return std::string_view("NSEW").find(letter) == std::string_view::npos ? '\0' : letter;
 }
 
-/// A number, as a rule of degrees alone. Minutes, seconds and a hemisphere behind it count, anything else there
-/// doesn't. Null without a sensible number, NaN for a hemisphere of the other angle.
+/// A number, as a rule of degrees alone. Minutes, seconds and a hemisphere behind it count, other words there don't.
+/// Null without a sensible number, NaN for a hemisphere of the other angle.
 std::optional<double> scanDecimalAngle(std::string_view text, char positive, char negative) {
     TextScanner scanner(text);
     const auto degrees = scanner.number();
@@ -97,7 +100,9 @@ std::optional<double> scanDecimalAngle(std::string_view text, char positive, cha
     const bool hasSeconds = minutes && (skipMinuteMark(scanner) || isWhole(*minutes));
     const auto seconds = hasSeconds ? scanner.number() : std::nullopt;
     const auto isOutOfRange = [](std::optional<double> part) { return part && !(*part >= 0 && *part < 60); };
-    if (isOutOfRange(minutes) || isOutOfRange(seconds)) return std::nullopt;
+    // In "33D51M24S", the last letter may mean the seconds as well as the south.
+    const bool isUnclear = text.find_first_of("Mm") != text.npos && skipAny(scanner, {"S", "s"});
+    if (isOutOfRange(minutes) || isOutOfRange(seconds) || isUnclear || hasUnreadNumber(scanner)) return std::nullopt;
     const double angle = joinedAngle(*degrees, minutes.value_or(0), seconds.value_or(0));
     const char letter = hemisphereIn(scanner.rest());
     return letter ? LetteredAngle{letter, angle}.signedBy(positive, negative) : angle;

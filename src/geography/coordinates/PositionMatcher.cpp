@@ -284,6 +284,16 @@ std::optional<BaseGeoPoint> matchNationalGrids(std::string_view text, Coordinate
     return std::nullopt;
 }
 
+/// With plain characters for those that keyboards, web pages and text programs put in their place.
+std::string inPlainCharacters(std::string_view given) {
+    static constexpr std::pair<std::string_view, std::string_view> replacements[] = {
+        {"º", "°"}, {"’", "'"}, {"´", "'"}, {"”", "\""}, {"−", "-"}, {"\u00A0", " "}};
+    std::string text(given);
+    for (const auto& [found, plain] : replacements)
+        for (std::size_t i = 0; (i = text.find(found, i)) != text.npos;) text.replace(i, found.size(), plain);
+    return text;
+}
+
 /// In upper case, each run of blanks as a single one.
 std::string tidied(std::string_view text) {
     std::string result;
@@ -298,7 +308,7 @@ std::string tidied(std::string_view text) {
 }  // namespace
 
 PositionReading matchPositionText(std::string_view given, CoordinatesFormat currentFormat) {
-    const std::string text = tidied(given);
+    const std::string text = tidied(inPlainCharacters(given));
     constexpr std::size_t longest = 256;  // no position needs more, and the patterns take long over long texts
     if (text.size() > longest) return ReadingFault{1};
 

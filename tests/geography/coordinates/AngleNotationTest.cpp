@@ -78,6 +78,7 @@ TEST(AngleNotation, TakesAlsoWhatTheFormatDoesntAskFor) {
         {DegDec, "-0°30'", "8:15:36 m", {8.26, -0.5}},
         {DegDec, "47º30’36” S", "8D15M36 W", {-8.26, -47.51}},
         {DegDec, "-33 30 36", "151 15.6 E", {151.26, -33.51}},
+        {DegDec, "47°30´36", "8°15`36\"", {8.26, 47.51}},
         {DegMinDec, "N 47°22′54″", "W 8°15'36\"", {-8.26, 47.381666666667}},
         {DegMin, "S -47°30′", "E 8°15′", {8.25, -47.5}},
     };
@@ -89,6 +90,9 @@ TEST(AngleNotation, TakesAlsoWhatTheFormatDoesntAskFor) {
     }
     EXPECT_EQ(parseAngles(DegDec, "8.5 E", "47.5 N").fault.field, 1) << "the angles are in the wrong fields";
     EXPECT_EQ(parseAngles(DegDec, "47.5", "8°75'").fault.field, 2);
+    for (const char* unclear : {"47.27.29", "47,27,29", "47/27/29", "47 deg 27", "33D51M24S", "47.5 8.5"})
+        EXPECT_EQ(parseAngles(DegDec, unclear, "8.5").fault.field, 1) << unclear;
+    EXPECT_EQ(parseAngles(DegMin, "N 47°27.29.5", "E 8°30").fault.field, 1);
 }
 
 TEST(AngleNotation, TakesACommaForTheDecimalSign) {
