@@ -285,10 +285,9 @@ std::optional<BaseGeoPoint> matchNationalGrids(std::string_view text, Coordinate
 }
 
 /// With plain characters for those that keyboards, web pages and text programs put in their place.
-std::string inPlainCharacters(std::string_view given) {
+std::string inPlainCharacters(std::string text) {
     static constexpr std::pair<std::string_view, std::string_view> replacements[] = {
         {"º", "°"}, {"’", "'"}, {"´", "'"}, {"”", "\""}, {"−", "-"}, {"\u00A0", " "}};
-    std::string text(given);
     for (const auto& [found, plain] : replacements)
         for (std::size_t i = 0; (i = text.find(found, i)) != text.npos;) text.replace(i, found.size(), plain);
     return text;
@@ -308,9 +307,10 @@ std::string tidied(std::string_view text) {
 }  // namespace
 
 PositionReading matchPositionText(std::string_view given, CoordinatesFormat currentFormat) {
-    const std::string text = tidied(inPlainCharacters(given));
+    std::string text = tidied(given);
     constexpr std::size_t longest = 256;  // no position needs more, and the patterns take long over long texts
     if (text.size() > longest) return ReadingFault{1};
+    text = inPlainCharacters(std::move(text));
 
     if (const auto found = matchAngles(text)) return *found;
     ReadingFault lastFault{1};
