@@ -213,15 +213,16 @@ void WeatherSource::threadMethod() {
         Identifiers* batch = nextBatch();
         if (batch->count() == 0) return;
 
-        BaseDictionary* answer = ask(batch);
+        bool isBrokenOff = false;
+        BaseDictionary* answer = ask(batch, isBrokenOff);
         const bool hasNews = answer && takeReports(answer, batch)->count() > 0;
-        if (answer) {
-            stationsPerRequest_ = std::min(2 * stationsPerRequest_, mostStations);
-            underLock([&] { pending_->removeObjectsInArray(batch); });
-        } else {
-            // A weak link that breaks off may still bring fewer. The timer queues all again, the nearest first.
+        if (isBrokenOff) {
+            // Such a link may still bring fewer. The timer queues all again, the nearest first.
             stationsPerRequest_ = std::max(stationsPerRequest_ / 2, fewestStations);
             underLock([&] { pending_->removeAllObjects(); });
+        } else {
+            stationsPerRequest_ = std::min(2 * stationsPerRequest_, mostStations);
+            underLock([&] { pending_->removeObjectsInArray(batch); });
         }
         if (hasNews) announceChange();
         saveNews();
@@ -253,17 +254,19 @@ BaseString* WeatherSource::makeQuery(BaseArray* stations) {
 }
 
 BaseDictionary* WeatherSource::loadWeatherDataForStations(BaseArray* stations) {
-    BaseDictionary* answer = ask(stations);
+    bool isBrokenOff = false;
+    BaseDictionary* answer = ask(stations, isBrokenOff);
     return answer ? takeReports(answer, stations) : make<BaseDictionary>();
 }
 
-BaseDictionary* WeatherSource::ask(BaseArray* stations) {
+BaseDictionary* WeatherSource::ask(BaseArray* stations, bool& isBrokenOff) {
     BaseAutoreleaseInstance pool;
     auto* request = make<BaseCurlHttpRequest>();
     request->setTimeout(longestTransfer);
     request->setLongestSilence(longestSilence);
     request->abortWhen([this] { return !isHeldByOthers(); });
     BaseBuffer* text = answerText(request->sendGetRequest(makeQuery(stations)));
+    isBrokenOff = !text && request->httpStatus() < 300;
     return pool.keep(cast<BaseDictionary>(JSONParser::parseJSON(text, false)));
 }
 

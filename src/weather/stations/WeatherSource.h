@@ -70,8 +70,8 @@ private:
     void queueDueStations();
     Identifiers* nextBatch();
     bool wasLatelyUnknown(BaseString* identifier);
-    /// Null when the request fails.
-    BaseDictionary* ask(BaseArray* stations);
+    /// Null when the request fails; tells whether that lies in the link, and not in what the service says.
+    BaseDictionary* ask(BaseArray* stations, bool& isBrokenOff);
     /// Returns the new weather by identifier.
     BaseDictionary* takeReports(BaseDictionary* answer, BaseArray* stations);
 

@@ -106,15 +106,20 @@ TEST_F(StationWeather, AWeakLinkThatBreaksOffBringsTheNearestFirst) {
         report(stations.back().identifier, "CAVOK");
     }
     start(stations);
-    server.setFault("/weather/", SampleServer::Fault::BrokenLink);
+    server.setFault("/weather/", SampleServer::Fault::Unavailable);
     source->setAreaOfInterest({8, 47}, 100'000);
-    ASSERT_TRUE(eventually([&] { return asked().size() == 1; }));
+    ASSERT_TRUE(eventually([&] { return asked().size() == 3; }));
+    EXPECT_THAT(asked()[1], testing::StartsWith("S256-")) << "what the service refuses holds up no other station";
+
+    server.setFault("/weather/", SampleServer::Fault::BrokenLink);
+    source->refreshTimerFired();
+    ASSERT_TRUE(eventually([&] { return asked().size() == 4; }));
     server.setFault("/weather/", SampleServer::Fault::None);
     ASSERT_TRUE(eventually([&] {
         source->refreshTimerFired();
         return source->getWeatherForStation("S0"_S) != nullptr;
     }));
-    EXPECT_THAT(asked()[1], testing::AllOf(testing::StartsWith("S0-S1-"), testing::EndsWith("-S127")));
+    EXPECT_THAT(asked()[4], testing::AllOf(testing::StartsWith("S0-S1-"), testing::EndsWith("-S127")));
     EXPECT_TRUE(learns("S599"));
 }
 
