@@ -163,8 +163,10 @@ double BaseDate::secondsFromString(BaseString* text) {
     Fields date{};
     const char* rest = text->utf8();
     if (take(rest, "%4d-%2d-%2d%n", &date.year, &date.month, &date.day)) {
+        constexpr int firstYear = 1000;  // "12-03-31" has its year elsewhere
         const bool hasClock = *rest == 'T' || *rest == 't' || (*rest == ' ' && characters::isDigit(rest[1]));
-        if (hasClock && !takeClock(++rest, date.hour, date.minute, date.second)) return notADate;
+        if (date.year < firstYear || (hasClock && !takeClock(++rest, date.hour, date.minute, date.second)))
+            return notADate;
         return existingSecondsOf(date) - offsetOfZone(rest);
     }
 
