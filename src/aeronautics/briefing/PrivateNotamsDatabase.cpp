@@ -51,7 +51,7 @@ bool insertActivity(SQLWrapper* database, BaseDictionary* activity, int64_t rowI
     const double halfWidth = halfHeight / std::cos(latitude * degreesToRadians);
     const double begin = timeOf(activity, "start"_S), end = endOf(activity);
     if (std::isnan(begin + end + longitude + latitude))
-        logWarning("An activity isn't shown, since its times or its place can't be read: %@", activity);
+        logWarning("The times or the place of an activity can't be read: %@", activity);
 
     return database->executeQuery(
         "INSERT INTO notams (id,isOwner,notam_id,activity_type,number_of_aircraft,location_unique_id,radius,"

@@ -85,7 +85,7 @@ TEST_F(Advisories, TimesMayLackTheirSecondsAndEndsTheirTime) {
     LoggedMessages log;
     ASSERT_TRUE(fetchActivities(database));
     EXPECT_THAT(listed(), ElementsAre(1, 2));
-    EXPECT_EQ(log.count("An activity isn't shown"), 1);
+    EXPECT_EQ(log.count("The times or the place of an activity can't be read"), 1);
 }
 
 TEST_F(Advisories, CountAtOnceAndAreStoredOnceTheFileCanBeWritten) {
