@@ -174,8 +174,10 @@ BaseDate* WeatherObject::observationTime() const {
 bool WeatherObject::isCurrent() const {
     constexpr double furthestAhead = 3600;
     const BaseDate* observed = observationTime();
-    const double sinceThen = observed ? BaseDate::currentTime() - observed->seconds() : 0;
-    return isValid() && sinceThen < lifetime && sinceThen >= -furthestAhead;
+    if (!observed) return isValid();
+    // The clock may have been set back since it was fetched. But nothing is fetched before it is observed.
+    return isValid() && BaseDate::currentTime() - observed->seconds() < lifetime &&
+           observed->seconds() - timestamp_ <= furthestAhead;
 }
 
 bool WeatherObject::isObservedAfter(const WeatherObject* other) const {

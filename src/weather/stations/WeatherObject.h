@@ -35,7 +35,7 @@ public:
     /// It has an observation, fetched less than a day ago.
     bool isValid() const;
     /// It is valid, and was observed within a day too: a service goes on giving the last report of a silent station.
-    /// That may be of last month, and then seem to lie ahead, since reports name no month.
+    /// That may be of last month, and then seem to come after it was fetched, since reports name no month.
     bool isCurrent() const;
     /// Whether it is current, and the other one has an older observation.
     bool isObservedAfter(const WeatherObject* other) const;

@@ -224,6 +224,12 @@ TEST_F(WeatherReports, WhatSeemsToLieAheadIsOfLastMonth) {
         weather->setTimestamp(clock.now());
         EXPECT_EQ(weather->isCurrent(), isCurrent) << time;
     }
+    WeatherObject *today = observed("LSZH 121150Z 24005KT CAVOK"), *lastMonth = observed("LSZH 131050Z 24005KT CAVOK");
+    for (WeatherObject* weather : {today, lastMonth}) weather->setTimestamp(clock.now());
+    clock.advance(-2 * 3600);
+    EXPECT_TRUE(today->isCurrent()) << "the clock was set back";
+    clock.advance(25 * 3600);
+    EXPECT_FALSE(lastMonth->isCurrent()) << "also on the day that it names";
 }
 
 TEST_F(WeatherReports, DescriptionsNameTheKindAndFollowThePressureUnit) {
