@@ -20,7 +20,7 @@ struct Fix {
 
 class MyReceiver final : public Object<"MyReceiver", SensorAdapter> {
 public:
-    /// Many receivers tell a position in several sentences, each with a part of the values.
+    /// Many receivers tell a position in two sentences: one has the altitude, the other the speed and the course.
     void hear(const Fix& fix) {  // on any thread
         const std::lock_guard lock(dataMutex);
         for (double Fix::*value : {&Fix::latitude, &Fix::longitude, &Fix::altitude, &Fix::speed, &Fix::course})
