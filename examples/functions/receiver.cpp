@@ -20,9 +20,11 @@ struct Fix {
 
 class MyReceiver final : public Object<"MyReceiver", SensorAdapter> {
 public:
+    /// Many receivers tell a position in two sentences: one has the altitude, the other the speed and the course.
     void hear(const Fix& fix) {  // on any thread
         const std::lock_guard lock(dataMutex);
-        fix_ = fix;
+        for (double Fix::*value : {&Fix::latitude, &Fix::longitude, &Fix::altitude, &Fix::speed, &Fix::course})
+            if (!std::isnan(fix.*value)) fix_.*value = fix.*value;
         lastHeard_ = Clock::now();
         setPending(SensorGroup::Location);
     }
@@ -63,9 +65,10 @@ private:
         vehicle->setValue(vehicleKey::horizontalAccuracy, 5);  // the flight log takes no position worse than 50 m
         vehicle->addChanges(vehicleChange::Location | vehicleChange::Altitude | vehicleChange::Speed |
                             vehicleChange::Course);
+        fix_ = {};
     }
 
-    Fix fix_;
+    Fix fix_;  ///< what was heard since the map took the last one
     std::optional<Clock::time_point> lastHeard_;
 };
 

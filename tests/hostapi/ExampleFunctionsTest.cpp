@@ -67,7 +67,8 @@ TEST(ExampleReceiver, TakesItsFixBackWhenItFallsSilent) {
         return eventually([=] { return condition(Vehicle::shared()->getAltitude()); });
     };
     for (const auto& [latitude, altitude] : {std::pair(47.0, 1500.0), {47, 1600}, {NAN, 1700}}) {
-        receiveFix(latitude, 8, altitude, 50, 270);
+        receiveFix(latitude, 8, altitude, NAN, NAN);
+        receiveFix(latitude, 8, NAN, 50, 270);  // as the next sentence of a receiver
         EXPECT_TRUE(altitudeIs([expected = altitude](double now) { return now == expected; }));
         EXPECT_TRUE(altitudeIs([](double now) { return std::isnan(now); })) << "after three seconds of silence";
     }

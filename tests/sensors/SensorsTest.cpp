@@ -89,11 +89,16 @@ TEST_F(Sensors, EachAltitudeCountsAsLongAsItIsTold) {
     EXPECT_EQ(vehicle->getAltitude(), 1550);
     EXPECT_NEAR(vehicle->getVerticalSpeed(), 2, 0.01);
 
-    // Only every other sentence of the receiver has an altitude.
-    for (int second = 26; second < 30; ++second) {
-        tell({{vehicleKey::altitude, second % 2 == 0 ? 1500 + 2 * second : NAN}});
+    // One sentence of the receiver has the altitude, the next the speed and the course.
+    tell({{vehicleKey::altitude, 1552}, {vehicleKey::groundSpeed, 40}, {vehicleKey::course, 270}});
+    for (int second = 27; second < 33; ++second) {
+        const bool hasAltitude = second % 2 == 0;
+        tell({{vehicleKey::altitude, hasAltitude ? 1500 + 2 * second : NAN},
+              {vehicleKey::groundSpeed, hasAltitude ? NAN : 40},
+              {vehicleKey::course, hasAltitude ? NAN : 270}});
         EXPECT_EQ(vehicle->getAltitude(), 1500 + 2 * (second - second % 2));
         EXPECT_NEAR(vehicle->getVerticalSpeed(), 2, 0.01);
+        EXPECT_EQ(vehicle->getGroundSpeed() + vehicle->getCourse(), 310);
     }
     for (int second = 0; second < 3; ++second) tell({{vehicleKey::altitude, NAN}});
     EXPECT_THAT(vehicle->getAltitude(), testing::IsNan());

@@ -42,14 +42,15 @@ void RouteWaypoint::setLocation(const BaseGeoPoint& location, double elevation) 
     if (std::isnan(elevation)) elevation = terrainAt(location);
     Route* route = route_.get();
     const auto lock = route ? route->scopedLock() : Route::Lock();  // other threads read the route's outline
-    if (!location.isEqual(location_)) {
+    const bool isElsewhere = !location.isEqual(location_);
+    if (isElsewhere) {
         databaseId_ = nullptr;
         userIdentity_ = nullptr;
     }
     location_ = location;
     const double before = getElevation();
     elevation_ = isKnown(elevation) ? elevation : NAN;
-    liftAltitudes(before, getElevation() == before ? 0 : groundClearance);
+    liftAltitudes(before, isElsewhere && getElevation() != before ? groundClearance : 0);
     didMove();
 }
 

@@ -32,8 +32,8 @@ public:
     double getElevation() const { return hasElevation() ? elevation_ : 0; }
     bool hasElevation() const { return !std::isnan(elevation_); }
     bool isWithinDistance(const BaseGeoPoint& point, double metres) const;
-    /// For an elevation of NaN the terrain is asked. Lifts the planned altitudes clear of the ground; one that was
-    /// planned at ground level stays there.
+    /// For an elevation of NaN the terrain is asked. Lifts planned altitudes out of the ground, and at another place
+    /// well clear of it; one that was planned at ground level stays there.
     void setLocation(const BaseGeoPoint& location, double elevation);
     /// Takes what the waypoint database knows under this identifier at this place, and keeps what the user entered.
     /// Follows a waypoint of the user's own that was renamed or moved, and stays as it is when that was deleted. Any

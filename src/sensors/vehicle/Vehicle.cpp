@@ -15,7 +15,7 @@
 namespace {
 
 // Seconds for which a measurement counts
-constexpr double airDataLifetime = 5, verticalSpeedLifetime = 2, gapBetweenAltitudes = 3;
+constexpr double airDataLifetime = 5, verticalSpeedLifetime = 2, gapBetweenReports = 3;
 
 constexpr double none = std::numeric_limits<double>::quiet_NaN();
 
@@ -68,12 +68,12 @@ void Vehicle::forgetLastLocation() {
 
 double Vehicle::getLocationTime() {
     const std::lock_guard lock(mutex_);
-    return measuredAt_[indexOf(vehicleKey::latitude)];
+    return measurements_[indexOf(vehicleKey::latitude)].time;
 }
 
 double Vehicle::ageOf(BaseString* key) {
     const std::lock_guard lock(mutex_);
-    return BaseDate::currentTime() - measuredAt_[indexOf(key)];
+    return BaseDate::currentTime() - measurements_[indexOf(key)].time;
 }
 
 bool Vehicle::isFresh(BaseString* key, double seconds) {
@@ -87,11 +87,11 @@ bool Vehicle::isAirDataFresh() {
     });
 }
 
-double Vehicle::getPositionAltitude() {
-    const double altitude = value(vehicleKey::altitude), age = ageOf(vehicleKey::altitude);
-    if (!std::isnan(altitude) || age < 0 || age >= gapBetweenAltitudes) return altitude;
+double Vehicle::getPositionValue(BaseString* key) {
+    const double present = value(key), age = ageOf(key);
+    if (!std::isnan(present) || age < 0 || age >= gapBetweenReports) return present;
     const std::lock_guard lock(mutex_);
-    return lastPositionAltitude_;
+    return measurements_[indexOf(key)].value;
 }
 
 double Vehicle::getAltitude(double* accuracy, bool* fromAirData) {
@@ -110,11 +110,11 @@ double Vehicle::getAltitude(double* accuracy, bool* fromAirData) {
 double Vehicle::getSpeed(bool* fromAirData) {
     const bool isAirspeed = isFresh(vehicleKey::airspeed, airDataLifetime);
     tell(fromAirData, isAirspeed);
-    return value(isAirspeed ? vehicleKey::airspeed : vehicleKey::groundSpeed);
+    return isAirspeed ? value(vehicleKey::airspeed) : getPositionValue(vehicleKey::groundSpeed);
 }
 
 double Vehicle::getGroundSpeed() {
-    const double speed = value(vehicleKey::groundSpeed);
+    const double speed = getPositionValue(vehicleKey::groundSpeed);
     return std::isnan(speed) ? getSpeed() : speed;
 }
 
@@ -149,12 +149,9 @@ void Vehicle::setValue(BaseString* key, double value) {
 
 void Vehicle::noteMeasurement(std::size_t index, double value) {
     const std::lock_guard lock(mutex_);
-    measuredAt_[index] = BaseDate::currentTime();
+    measurements_[index] = {value, BaseDate::currentTime()};
     BaseString* key = vehicleValues[index].key;
-    if (key == vehicleKey::altitude) {
-        lastPositionAltitude_ = value;
-        climb_->add(value);
-    }
+    if (key == vehicleKey::altitude) climb_->add(value);
     if (key == vehicleKey::pressureAltitude) pressureClimb_->add(value);
     if (key == vehicleKey::correctedPressureAltitude) correctedClimb_->add(value);
 }
@@ -175,10 +172,9 @@ void Vehicle::replaceGroup(SensorGroup group, BaseDictionary* values) {
     {
         // The next altitude may be another source's, and the step to it no climb.
         const std::lock_guard lock(mutex_);
-        if (group == SensorGroup::Location) {
-            climb_->reset();
-            lastPositionAltitude_ = none;
-        }
+        for (std::size_t i = 0; i < measurements_.size(); ++i)
+            if (vehicleValues[i].group == group) measurements_[i].value = none;
+        if (group == SensorGroup::Location) climb_->reset();
         if (group == SensorGroup::AirData) {
             pressureClimb_->reset();
             correctedClimb_->reset();

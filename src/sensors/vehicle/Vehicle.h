@@ -56,8 +56,10 @@ public:
     /// As the sensors give it, valid or not. The accuracy is in metres.
     BaseGeoPoint getLocationWithAccuracy(double* accuracy = nullptr) const;
     double getLocationTime();  ///< seconds since 1970
-    /// The position source's, also between two reports with an altitude: many receivers tell it with every other one.
-    double getPositionAltitude();
+    /// The position source's, also between two reports that have it: many receivers tell the altitude, the speed and
+    /// the course in some of their sentences alone.
+    double getPositionValue(BaseString* key);
+    double getPositionAltitude() { return getPositionValue(vehicleKey::altitude); }
     // From air data while that is fresh, else from the position source
     double getAltitude(double* accuracy = nullptr, bool* fromAirData = nullptr);
     double getSpeed(bool* fromAirData = nullptr);
@@ -66,7 +68,7 @@ public:
     /// where the position source gives no speed.
     double getGroundSpeed();
     bool isAirDataFresh();
-    double getCourse() const { return value(vehicleKey::course); }
+    double getCourse() { return getPositionValue(vehicleKey::course); }
     double getGroundElevation() const { return value(vehicleKey::groundElevation); }
 
     // Writing
@@ -104,9 +106,13 @@ private:
     LockedObjectSlot<MagneticDeclinationManagerAbstract> declinationManager_;
     std::atomic<uint32_t> pendingChanges_ = 0;
 
-    std::mutex mutex_;  ///< of all below
-    std::array<double, std::size(vehicleValues)> measuredAt_{};
-    double lastPositionAltitude_ = std::numeric_limits<double>::quiet_NaN();
+    struct Measurement {
+        double value = std::numeric_limits<double>::quiet_NaN();
+        double time = 0;  ///< seconds since 1970
+    };
+
+    std::mutex mutex_;                                                ///< of all below
+    std::array<Measurement, std::size(vehicleValues)> measurements_;  ///< the last of each value
     // Vertical speeds that follow from the altitudes
     const Retained<InstantaneousVariationFilter> climb_ = makeRetained<InstantaneousVariationFilter>(3);
     const Retained<InstantaneousVariationFilter> pressureClimb_ = makeRetained<InstantaneousVariationFilter>(10);

@@ -90,7 +90,11 @@ void Vehicle2UI::_updateUI(Vehicle& vehicle, const Update& update) {
         auto* values =
             valuesWithTime(vehicle, {vehicleKey::latitude, vehicleKey::longitude, vehicleKey::horizontalAccuracy,
                                      vehicleKey::verticalAccuracy, vehicleKey::course, vehicleKey::groundSpeed});
-        values->setDoubleForKey(vehicle.getPositionAltitude(), vehicleKey::altitude, unitKind::Distance);
+        for (const auto& [key, kind] : {std::pair(vehicleKey::altitude, unitKind::Distance),
+                                        {vehicleKey::groundSpeed, unitKind::Speed},
+                                        {vehicleKey::course, unitKind::Angle}})
+            if (const double told = vehicle.getPositionValue(key); !std::isnan(told))
+                values->setDoubleForKey(told, key, kind);
         values->setObjectForKey(mode != SensorManagerMode::HardwareDevices, vehicleKey::isSimulated);
         values->setObjectForKey(mode == SensorManagerMode::TrackingReplay, vehicleKey::isReplay);
         post(notification::vehicleMoved, update.target.addTo(values));

@@ -219,6 +219,9 @@ TEST_F(RouteWaypoints, PlannedAltitudesStayBetweenTheGroundAndTheCeiling) {
         waypoint->setPlannedAltitude(asked);
         EXPECT_EQ(waypoint->getPlannedAltitude(), stored);
     }
+    waypoint->setPlannedAltitude(170);
+    waypoint->setLocation(atSea(0), 130);  // the ground has become known better
+    EXPECT_EQ(waypoint->getPlannedAltitude(), 170);
     waypoint->setPlannedAltitude(500);
     const Island island;
     waypoint->setLocation(atSea(11'000), NAN);
