@@ -437,6 +437,16 @@ TEST(FlightLog, ALandingIsToldByTheHeightOrElseByStandingInTheAir) {
     }
 }
 
+TEST(FlightLog, AReportWithoutAnAltitudeIsNoLandingOfAGliderThatHoldsAgainstTheWind) {
+    ScriptedFlight flight;
+    const auto landings = makeRetained<Heard>(notification::landingDetected);
+    for (const double speed : {20., 0.5})
+        flight.arriveAfter(3, {.position = {-30, 0}, .speed = speed, .altitude = 3000, .ground = 500});
+    Vehicle::shared()->setValue(vehicleKey::altitude, NAN);  // many receivers tell it with every other sentence
+    NotificationCenter::notify(notification::vehicleMoved, Dict());
+    EXPECT_EQ(landings->all->count(), 0u);
+}
+
 TEST(FlightLog, BeginsAtTheAerodromeAlsoBesideANearerHeliportWithoutACode) {
     ScriptedFlight flight;
     const FlightValues* log = GPSEventsController::sharedInstance()->flightValues;

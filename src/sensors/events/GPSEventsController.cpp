@@ -134,7 +134,7 @@ void GPSEventsController::takeOff() {
 bool GPSEventsController::hasLanded(double speed) {
     constexpr double noElevation = -9999;
     // That of the position: a pressure altitude is off by hundreds of metres in a storm.
-    const double altitude = vehicle_->value(vehicleKey::altitude), ground = vehicle_->getGroundElevation();
+    const double altitude = vehicle_->getPositionAltitude(), ground = vehicle_->getGroundElevation();
     const bool isHeightKnown = ground > noElevation && !std::isnan(altitude);
     if (isHeightKnown && altitude - ground < landingHeight) return true;
     BaseDictionary* site = nearestLandingSite();
