@@ -230,6 +230,22 @@ TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsFileCanBeReadUnlessTheUserHasDone
     }
 }
 
+TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsDriveIsThereAndNoLongerAwaitedWhenItWasDeleted) {
+    BaseString* path = store(threeLegs(), "Drive/Trip.rte");
+    const std::filesystem::path drive = folder.path("Drive"), away = folder.path("away");
+    use(path);
+    folder.endManager();
+    std::filesystem::rename(drive, away);
+    EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+    std::filesystem::rename(away, drive);
+    EXPECT_TRUE(runsUntil([] { return manager()->getCurrentRoute() != nullptr; }));
+
+    folder.endManager();
+    std::filesystem::remove(path->utf8());
+    EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+    EXPECT_TRUE(runsUntil([] { return BaseTimer::timerCountForObject(manager()) == 0; }));
+}
+
 TEST(RouteOfLateSettings, IsTakenIntoUseOnceTheyCanBeRead) {
     if (ConfigurationManager::existingInstance()) GTEST_SKIP() << "the settings are known already";
     const TemporaryFolder elsewhere;
