@@ -12,6 +12,7 @@
 #include "core/values/BaseDate.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/eventually.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -164,6 +165,20 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     editElsewhere(route, atSea(105'000));
     manager()->setEditMode(true, false);
     EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW NEW NEW MINE NEW"; }));
+}
+
+TEST_F(RouteBesideOthers, WaitsWhileAnotherProgramWrites) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    DiskWriter::finish();
+    Route* theirs = Route::routeWithFile(route->filePath());
+    theirs->addWaypointDictionary(PlannedPoint{atSea(60'000), NAN, "NEW"_S}.dictionary());
+    {
+        BaseString* lock = formatted("%S%P", BaseFile::temporaryDirectory(), "routes.lock");
+        const platform::FileLock turn(BaseFile::genericPathToOS(lock)->view());
+        route->setSelectedLeg(2, true);
+        ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    }
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW"; }));
 }
 
 TEST_F(RouteBesideOthers, LeadsToTheSameWaypointWhereverAnotherProgramHasMovedItInTheRoute) {
