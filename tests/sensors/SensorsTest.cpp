@@ -390,16 +390,19 @@ TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
 }
 
 TEST(FlightLog, AFlightIsOverWhenTheAircraftRollsAgainAfterALongRestThatNobodySaw) {
-    ScriptedFlight flight;
-    const auto completed = makeRetained<Heard>(notification::flightComplete);
     constexpr BaseGeoPoint atSea{-30, 0};
-    for (const double speed : {20, 0, 0}) flight.arriveAfter(3, {.position = atSea, .speed = speed});
-    const double stopped = flight.clock.now() - 3;
-    flight.arriveAfter(50'000, {.position = atSea, .speed = 20});
-    EXPECT_EQ(completed->all->count(), 1u);
-    const FlightValues* log = GPSEventsController::sharedInstance()->flightValues;
-    EXPECT_EQ(log->blockOffTime->seconds(), flight.clock.now());
-    EXPECT_GT(log->takeOffTime->seconds(), stopped);
+    for (const double lastSpeed : {0, 5}) {  // seen at its place, and on the way there
+        ScriptedFlight flight;
+        const auto completed = makeRetained<Heard>(notification::flightComplete);
+        for (const double speed : {20., lastSpeed, lastSpeed})
+            flight.arriveAfter(3, {.position = atSea, .speed = speed});
+        const double stopped = flight.clock.now() - 3;
+        flight.arriveAfter(50'000, {.position = atSea, .speed = 20});
+        EXPECT_EQ(completed->all->count(), 1u) << lastSpeed;
+        const FlightValues* log = GPSEventsController::sharedInstance()->flightValues;
+        EXPECT_EQ(log->blockOffTime->seconds(), flight.clock.now());
+        EXPECT_GT(log->takeOffTime->seconds(), stopped);
+    }
 }
 
 TEST(FlightLog, ALandingIsToldByTheHeightOrElseByStandingInTheAir) {
@@ -440,6 +443,16 @@ TEST(FlightLog, ALandingIsToldByTheHeightOrElseByStandingInTheAir) {
         flight.arriveAfter(9, c.landed);
         EXPECT_EQ(landings->all->count(), 1u);
     }
+}
+
+TEST(FlightLog, AReportWithoutAnAltitudeIsNoLandingOfAGliderThatHoldsAgainstTheWind) {
+    ScriptedFlight flight;
+    const auto landings = makeRetained<Heard>(notification::landingDetected);
+    for (const double speed : {20., 0.5})
+        flight.arriveAfter(3, {.position = {-30, 0}, .speed = speed, .altitude = 3000, .ground = 500});
+    Vehicle::shared()->setValue(vehicleKey::altitude, NAN);  // many receivers tell it with every other sentence
+    NotificationCenter::notify(notification::vehicleMoved, Dict());
+    EXPECT_EQ(landings->all->count(), 0u);
 }
 
 TEST(FlightLog, BeginsAtTheAerodromeAlsoBesideANearerHeliportWithoutACode) {

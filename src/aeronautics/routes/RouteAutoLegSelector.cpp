@@ -117,11 +117,12 @@ void RouteAutoLegSelector::beginRoute() {
 void RouteAutoLegSelector::vehicleMoved(BaseDictionary* values) {
     constexpr double unseenWay = 2000, impossibleWay = 1'000'000;  // metres
     const auto position = BaseGeoPoint::fromDictionaryKeys(values, vehicleKey::longitude, vehicleKey::latitude);
-    if (!position.isValid() || values->boolForKey(vehicleKey::isReplay)) return;
+    const bool isKnown = position.isValid() && !position.isEqual({0, 0});  // as a receiver says that has lost its fix
+    if (!isKnown || values->boolForKey(vehicleKey::isReplay)) return;
     const Aircraft before = aircraft_;
     const double way = ellipsoidDistance(before.position, position);
     aircraft_.position = {};
-    if (way > impossibleWay) return;  // a confused receiver says 0/0
+    if (way > impossibleWay) return;  // the next position tells which of them is wrong
     aircraft_ = {position, values->doubleForKey(vehicleKey::groundSpeed, NAN),
                  values->doubleForKey(vehicleKey::course, NAN), values->boolForKey(vehicleKey::isSimulated)};
     if (!route_ || !isEnabled_) return;

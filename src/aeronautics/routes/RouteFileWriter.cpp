@@ -7,9 +7,11 @@
 #include "core/io/DiskWriter.h"
 #include "core/io/isMissing.h"
 #include "core/objects/SharedInstanceHolder.h"
+#include "core/text/Format.h"
 #include "core/threads/BaseTimer.h"
 #include "core/threads/logExceptions.h"
 #include "core/values/BaseMutableBuffer.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -23,6 +25,9 @@ bool replaceFile(BaseString* path, BaseBuffer* text) {
 }
 
 bool removeFile(BaseString* path) { return isMissing(path) || BaseFile::deleteFile(path); }
+
+/// Held by the program that writes a route, in whatever folder that is.
+BaseString* writersLock() { return formatted("%S%P", BaseFile::temporaryDirectory(), "routes.lock"); }
 
 }  // namespace
 
@@ -135,12 +140,17 @@ bool RouteFileWriter::makeChange(const std::string& path) {
         if (found == changes_.end()) return true;
         change = found->second;
     }
-    if (change.foreignText || isRefused(path, change)) return true;
+    if (change.foreignText) return true;
     bool isMade = false;
-    runLoggingExceptions("Saving a route", [&] {
-        if (!change.text && change.removing) change.removing();
-        isMade = change.text ? replaceFile(str(path), change.text) : removeFile(str(path));
-    });
+    {
+        // Another program's edit would be lost if it came between the look at the file and its replacement.
+        const platform::FileLock turn(BaseFile::genericPathToOS(writersLock())->view());
+        if (isRefused(path, change)) return true;
+        runLoggingExceptions("Saving a route", [&] {
+            if (!change.text && change.removing) change.removing();
+            isMade = change.text ? replaceFile(str(path), change.text) : removeFile(str(path));
+        });
+    }
     if (!isMade) return false;
 
     std::function<void()> written;

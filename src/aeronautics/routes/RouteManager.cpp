@@ -39,6 +39,9 @@ BaseString* settingOfFile(BaseString* path) {
     return withSlashes(path)->hasPrefix(folder) ? withSlashes(path)->stringByRemovingPrefix(folder) : path;
 }
 
+/// Whether somebody has deleted the file. On a drive that isn't there, its folder is missing too.
+bool isDeleted(BaseString* path) { return isMissing(path) && !isMissing(path->stringByDeletingLastPathComponent()); }
+
 /// Gives the route a free path, and the name of that file.
 void place(Route* route, BaseString* name) {
     route->setFilePath(Route::pathForName(name));
@@ -160,7 +163,7 @@ bool RouteManager::tryToRestoreRoute() {
     if (Route* route = path ? Route::routeWithFile(path) : nullptr)
         setCurrentRoute(route, true);
     else
-        isRestored_ = !path || isMissing(path) || RouteFileWriter::shared()->contents(path);
+        isRestored_ = !path || isDeleted(path) || RouteFileWriter::shared()->contents(path);
     return isRestored_;
 }
 

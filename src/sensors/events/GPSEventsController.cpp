@@ -52,6 +52,7 @@ void GPSEventsController::vehicleDidUpdate() {
         checkBlocks(speed);
         if (phase_ != Phase::InFlight && speed >= takeOffSpeed) takeOff();
         if (phase_ == Phase::InFlight && speed < landingSpeed && hasLanded(speed)) land();
+        seenAt_ = BaseDate::currentTime();
     }
 }
 
@@ -106,8 +107,15 @@ bool GPSEventsController::hasRested() {
     return rest >= blockOnDelay;
 }
 
+void GPSEventsController::noteUnseenRest() {
+    constexpr double longestTaxi = 900;  // seconds
+    if (!restTime_ && BaseDate::currentTime() - seenAt_ > longestTaxi) restTime_ = make<BaseDate>(seenAt_);
+}
+
 void GPSEventsController::blockOnIfRested() {
-    if (!recordsTimes_ || phase_ != Phase::Landed || !hasRested()) return;
+    if (!recordsTimes_ || phase_ != Phase::Landed) return;
+    noteUnseenRest();
+    if (!hasRested()) return;
     phase_ = Phase::Parked;
     flightValues->blockOnTime = std::exchange(restTime_, nullptr);
     flightValues->arrivalPlace = restPlace_;
@@ -150,6 +158,7 @@ void GPSEventsController::land() {
     post(notification::landingDetected);
     if (!recordsTimes_) return;
     flightValues->landingTime = BaseDate::date();
+    restPlace_ = nameOfPlace();
     ++flightValues->landings;
     post(notification::landingTimeChanged);
 }

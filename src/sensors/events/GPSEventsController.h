@@ -47,6 +47,8 @@ private:
     void checkBlocks(double speed);
     void blockOff();
     bool hasRested();
+    /// An aircraft that was last seen on its way from the runway, long ago, has come to rest since.
+    void noteUnseenRest();
     void blockOnIfRested();
     void takeOff();
     bool hasLanded(double speed);
@@ -61,7 +63,7 @@ private:
     SensorManagerMode mode_ = SensorManagerMode::HardwareDevices;  ///< of the current flight
     Phase phase_ = Phase::Parked;
     BaseGeoPoint countedUpTo_;
-    double countedAt_ = 0;         ///< seconds since 1970
-    Retained<BaseDate> restTime_;  ///< since when the aircraft stands, if it does
-    Retained<BaseString> restPlace_;
+    double countedAt_ = 0, seenAt_ = 0;  ///< seconds since 1970
+    Retained<BaseDate> restTime_;        ///< since when the aircraft stands, if it does
+    Retained<BaseString> restPlace_;     ///< or that of the landing, until then
 };

@@ -12,6 +12,7 @@
 #include "core/values/BaseDate.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/eventually.h"
+#include "platform/file_lock.h"
 
 namespace {
 
@@ -166,6 +167,20 @@ TEST_F(RouteBesideOthers, TakesOverWhatAnotherProgramHasEditedAndAddsOnlyItsLeg)
     EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW NEW NEW MINE NEW"; }));
 }
 
+TEST_F(RouteBesideOthers, WaitsWhileAnotherProgramWrites) {
+    Route* route = use(store(threeLegs(), "Trip.rte"));
+    DiskWriter::finish();
+    Route* theirs = Route::routeWithFile(route->filePath());
+    theirs->addWaypointDictionary(PlannedPoint{atSea(60'000), NAN, "NEW"_S}.dictionary());
+    {
+        BaseString* lock = formatted("%S%P", BaseFile::temporaryDirectory(), "routes.lock");
+        const platform::FileLock turn(BaseFile::genericPathToOS(lock)->view());
+        route->setSelectedLeg(2, true);
+        ASSERT_TRUE(BaseFile::writeBufferToPath(route->filePath(), theirs->serializedBuffer()));
+    }
+    EXPECT_TRUE(runsUntil([&] { return identifiersOf(route) == "A B C D NEW"; }));
+}
+
 TEST_F(RouteBesideOthers, LeadsToTheSameWaypointWhereverAnotherProgramHasMovedItInTheRoute) {
     Route* route = use(store(threeLegs(), "Trip.rte"));
     route->setSelectedLeg(1, true);
@@ -228,6 +243,22 @@ TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsFileCanBeReadUnlessTheUserHasDone
             EXPECT_TRUE(runsUntil([] { return manager()->getCurrentRoute() != nullptr; }));
         }
     }
+}
+
+TEST_F(RouteBesideOthers, IsTakenIntoUseOnceItsDriveIsThereAndNoLongerAwaitedWhenItWasDeleted) {
+    BaseString* path = store(threeLegs(), "Drive/Trip.rte");
+    const std::filesystem::path drive = folder.path("Drive"), away = folder.path("away");
+    use(path);
+    folder.endManager();
+    std::filesystem::rename(drive, away);
+    EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+    std::filesystem::rename(away, drive);
+    EXPECT_TRUE(runsUntil([] { return manager()->getCurrentRoute() != nullptr; }));
+
+    folder.endManager();
+    std::filesystem::remove(path->utf8());
+    EXPECT_EQ(manager()->getCurrentRoute(), nullptr);
+    EXPECT_TRUE(runsUntil([] { return BaseTimer::timerCountForObject(manager()) == 0; }));
 }
 
 TEST(RouteOfLateSettings, IsTakenIntoUseOnceTheyCanBeRead) {

@@ -551,6 +551,9 @@ TEST_F(ActiveLeg, OfARoundTripLeadsHomeUntilThatIsReached) {
     for (const double east : {double(NAN), 30'000., 15'000.}) flyTo(std::isnan(east) ? BaseGeoPoint{} : atSea(east));
     EXPECT_EQ(route->getSelectedLeg(), 2);
     EXPECT_EQ(Route::routeWithFile(path)->getSelectedLeg(), 2) << "the program may end at any time";
+    for (double east = 14'000; east > 3500; east -= 1000) flyTo(atSea(east));
+    for (const BaseGeoPoint& position : {BaseGeoPoint{0, 0}, atSea(3500)}) flyTo(position);
+    EXPECT_EQ(route->getSelectedLeg(), 2) << "the receiver had no fix for a moment";
 
     for (const auto& [east, leg] : {std::pair{10'000, 2}, {200, 1}}) {
         BaseAutoreleaseInstance pool;
