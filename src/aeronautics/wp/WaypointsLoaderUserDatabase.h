@@ -30,6 +30,7 @@ public:
 private:
     enum Timer : uint8_t { Telling, Remembering };
 
+    bool openOrMake();
     void use(SQLWrapper* file);
     void tellAgainLater();
     void rememberContent();
