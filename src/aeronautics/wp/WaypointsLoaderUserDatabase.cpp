@@ -8,7 +8,6 @@
 #include "core/sql/copyInMemory.h"
 #include "core/sql/inTransaction.h"
 #include "core/sql/isOutOfReach.h"
-#include "core/threads/BaseAsyncLambda.h"
 #include "core/threads/BaseTimer.h"
 #include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
@@ -160,7 +159,7 @@ bool Loader::followFile() {
     constexpr double pauseAfterChange = 1;  // seconds: there may be many in a row
     BaseAutoreleaseInstance pool;
     if (!BaseFile::fileExistsAtPath(path_)) return true;  // to open it would make an empty one
-    if (isOutOfReach(path_)) {
+    if (isWaiting_ || isOutOfReach(path_)) {
         if (SQLWrapper* known = known_.get()) useFile(known);
         tellAgainLater();
         return false;
@@ -179,10 +178,12 @@ void Loader::avoidWaiting() {
 
 void Loader::tellAgainLater() {
     constexpr double pause = 2;  // seconds
+    if (isWaiting_.exchange(true)) return;
     const auto tellOnceInReach = [this] {
         if (isOutOfReach(path_)) return;
         BaseTimer::cancelTimer(this, Telling);
-        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+        isWaiting_ = false;
+        if (followFile()) NotificationCenter::notifyOnMainThread(notification::userWaypointsChanged);
     };
     BaseTimer::startTimer(pause, this, tellOnceInReach, Telling);
 }
