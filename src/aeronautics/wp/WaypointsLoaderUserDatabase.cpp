@@ -8,7 +8,6 @@
 #include "core/sql/copyInMemory.h"
 #include "core/sql/inTransaction.h"
 #include "core/sql/isOutOfReach.h"
-#include "core/threads/BaseAsyncLambda.h"
 #include "core/threads/BaseTimer.h"
 #include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
@@ -88,7 +87,7 @@ void letRowsReplaceMovedOnes(SQLWrapper* file) {
         bool isThere = false;
         BaseString *trigger = formatted("%s_stored_anew", table), *moved = formatted("NEW.id+%d", firstUserId);
         file->executeQuery("SELECT count(*) FROM sqlite_master WHERE name=?;"_S, trigger, &isThere);
-        if (isThere || !file->hasColumn(str(table), waypointKey::identifier)) continue;
+        if (isThere || file->hasFileFailed() || !file->hasColumn(str(table), waypointKey::identifier)) continue;
         BaseString* keepIdentity = formatted(
             "DELETE FROM waypoint_identities WHERE waypoint=NEW.id; "
             "UPDATE waypoint_identities SET waypoint=NEW.id WHERE waypoint=%S;",
@@ -111,34 +110,43 @@ std::vector<int64_t> idsOf(WaypointRecords* rows) {
 
 Loader* Loader::openUserDatabase() {
     auto* loader = make<Loader>();
-    BaseString* path = userWaypointDatabasePath();
-    if (!loader->open(path)) return nullptr;
-    logInfo("Loaded user database at path %S", path);
-    return loader;
+    return loader->open(userWaypointDatabasePath()) ? loader : nullptr;
 }
 
 Loader::WaypointsLoaderUserDatabase() : Object(static_cast<uint8_t>(VEDataKind::kUserWaypoint)) {}
 
 bool Loader::open(BaseString* path) {
     if (BaseString::getLength(path) == 0) return false;  // a database in memory would lose what the user enters
-    SQLWrapper* file =
-        SQLWrapper::openWithCreationQuery(path, SQLMode::KeepDamagedFile | SQLMode::Keep8Statements, creationScript);
-    if (!file) return false;
     path_ = path;
-    use(file);
-    rememberContent();
+    if (BaseFile::fileExistsAtPath(path) && isOutOfReach(path))
+        tellAgainLater();
+    else if (!openOrMake())
+        return false;
     for (BaseString* name : {notification::userWaypointsChanged, notification::userAirspacesChanged})
         NotificationCenter::subscribe(this, name, [this](NotificationMessage&) { followFile(); });
     return true;
 }
 
+bool Loader::openOrMake() {
+    SQLWrapper* file =
+        SQLWrapper::openWithCreationQuery(path_, SQLMode::KeepDamagedFile | SQLMode::Keep8Statements, creationScript);
+    if (!file) return false;
+    use(file);
+    rememberContent();
+    logInfo("Loaded user database at path %S", path_);
+    return true;
+}
+
 void Loader::use(SQLWrapper* file) {
+    // What can't be changed at once, since others read or write the file, is left for the next time.
+    file->executeQuery("PRAGMA busy_timeout = 100"_S);
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
     letRowsReplaceMovedOnes(file);
     const uint64_t identity = identityOfPresentFile();
     const bool isAnother = !database() || identity != fileIdentity_;
-    if (isAnother)
+    if (isAnother && !file->hasFileFailed())
         inTransaction(file, [=] { return moveIdsOfUserRows(file); });  // later the host knows the rows by their ids
+    file->executeQuery("PRAGMA busy_timeout = 5000"_S);
     fileIdentity_ = identity;
     useFile(file);
 }
@@ -151,11 +159,12 @@ bool Loader::followFile() {
     constexpr double pauseAfterChange = 1;  // seconds: there may be many in a row
     BaseAutoreleaseInstance pool;
     if (!BaseFile::fileExistsAtPath(path_)) return true;  // to open it would make an empty one
-    if (isOutOfReach(path_)) {
+    if (isWaiting_ || isOutOfReach(path_)) {
         if (SQLWrapper* known = known_.get()) useFile(known);
         tellAgainLater();
         return false;
     }
+    if (!database()) return openOrMake();
     if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
     BaseTimer::startTimer(
         pauseAfterChange, this, [this] { rememberContent(); }, Remembering, BaseTimer::OneShot);
@@ -169,10 +178,12 @@ void Loader::avoidWaiting() {
 
 void Loader::tellAgainLater() {
     constexpr double pause = 2;  // seconds
+    if (isWaiting_.exchange(true)) return;
     const auto tellOnceInReach = [this] {
         if (isOutOfReach(path_)) return;
         BaseTimer::cancelTimer(this, Telling);
-        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+        isWaiting_ = false;
+        if (followFile()) NotificationCenter::notifyOnMainThread(notification::userWaypointsChanged);
     };
     BaseTimer::startTimer(pause, this, tellOnceInReach, Telling);
 }

@@ -6,7 +6,7 @@
 /// When the host tells of a change, the file may be another one than before. While that is out of reach, what was known
 /// answers in its place.
 ///
-/// A damaged file is kept beside the new one; one that is only busy or unreadable stays as it is, and doesn't open.
+/// A damaged file is kept beside the new one; one that is only busy or unreadable stays as it is, and is opened later.
 class WaypointsLoaderUserDatabase final : public Object<"WaypointsLoaderUserDatabase", WaypointsLoaderLegacy> {
 public:
     /// At `userWaypointDatabasePath`; null on failure.
@@ -30,6 +30,7 @@ public:
 private:
     enum Timer : uint8_t { Telling, Remembering };
 
+    bool openOrMake();
     void use(SQLWrapper* file);
     void tellAgainLater();
     void rememberContent();
@@ -41,5 +42,6 @@ private:
 
     Retained<BaseString> path_;
     std::atomic<uint64_t> fileIdentity_ = 0;  ///< of the file that was opened last
+    std::atomic<bool> isWaiting_ = false;     ///< until the file can be read again
     LockedObjectSlot<SQLWrapper> known_;      ///< its content, in memory
 };

@@ -27,6 +27,29 @@ int waitForLock(void*, int waitsBefore) {
     return 1;
 }
 
+/// Keeps other programs from writing as long as it lives. Doesn't wait for one that does so.
+struct ReadTransaction {
+    explicit ReadTransaction(sqlite3* connection)
+        : connection_(connection && sqlite3_get_autocommit(connection) ? connection : nullptr) {
+        if (!connection_) return;  // it is closed, or nobody else can write during its transaction
+        sqlite3_busy_handler(connection_, nullptr, nullptr);
+        isBegun = execute("BEGIN; SELECT 1 FROM sqlite_master") != SQLITE_BUSY;
+        sqlite3_busy_handler(connection_, waitForLock, nullptr);
+    }
+    ~ReadTransaction() {
+        if (connection_) execute("COMMIT");
+    }
+    ReadTransaction(const ReadTransaction&) = delete;
+    ReadTransaction& operator=(const ReadTransaction&) = delete;
+
+    bool isBegun = true;
+
+private:
+    int execute(const char* sql) { return sqlite3_exec(connection_, sql, nullptr, nullptr, nullptr) & 0xFF; }
+
+    sqlite3* const connection_;
+};
+
 /// The database that all who open one file share while somebody keeps it.
 class DatabaseReference final : public Object<"DatabaseReference"> {
 public:
@@ -321,6 +344,17 @@ bool SQLWrapper::run(BaseString* sql, std::span<const SQLArgument> arguments) {
         runAll(sql->utf8());
         return true;
     });
+}
+
+bool SQLWrapper::tryReading(const std::function<void()>& work) {
+    bool isDone = false;
+    tryUnderLock([&] {
+        const ReadTransaction transaction(connection_);
+        if (!transaction.isBegun) return;
+        work();
+        isDone = true;
+    });
+    return isDone;
 }
 
 bool SQLWrapper::runOne(SQLStatement* statement, std::span<const SQLArgument> arguments) {

@@ -63,6 +63,10 @@ public:
         return run(sql, list);
     }
 
+    /// Runs work that only reads. False at once, with nothing done, while another thread or another program has the
+    /// database to itself.
+    bool tryReading(const std::function<void()>& work);
+
     /// Null when the query fails. Tables of SQLite itself and of R-trees only on demand.
     BaseTypedArray<BaseString>* getTableNames(bool includeInternal = false);
     BaseTypedArray<BaseString>* getColumnNames(BaseString* table);

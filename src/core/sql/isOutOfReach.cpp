@@ -2,10 +2,8 @@
 
 #include <sqlite3.h>
 
-#include <chrono>
-#include <thread>
-
 #include "core/io/BaseFile.h"
+#include "core/threads/succeedsSoon.h"
 
 namespace {
 
@@ -21,14 +19,10 @@ bool isLocked(sqlite3* connection) {
 }  // namespace
 
 bool isOutOfReach(BaseString* databasePath) {
-    constexpr int mostWaits = 10;  // most commits take less than a tenth of a second
     sqlite3* connection = nullptr;
     const char* path = BaseFile::genericPathToOS(databasePath)->utf8();
-    bool isRefused = sqlite3_open_v2(path, &connection, SQLITE_OPEN_READONLY, nullptr) != SQLITE_OK;
-    if (!isRefused) {
-        for (int waits = 0; (isRefused = isLocked(connection)) && waits < mostWaits; ++waits)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    const bool isReadable = sqlite3_open_v2(path, &connection, SQLITE_OPEN_READONLY, nullptr) == SQLITE_OK &&
+                            succeedsSoon([=] { return !isLocked(connection); });
     sqlite3_close_v2(connection);
-    return isRefused;
+    return !isReadable;
 }

@@ -66,7 +66,7 @@ SQLWrapper* openDatabase() {
 ElevationCache::ElevationCache() : database(openDatabase()) {}
 
 bool ElevationCache::tryReading(const std::function<void()>& work) const {
-    if (database) return database->tryUnderLock(work);
+    if (database) return database->tryReading(work);
     work();
     return true;
 }

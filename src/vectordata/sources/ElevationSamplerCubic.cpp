@@ -5,6 +5,9 @@
 #include "core/containers/memoryWarning.h"
 #include "core/notifications/NotificationCenter.h"
 #include "core/text/BaseMutableString.h"
+#include "core/threads/BaseTimer.h"
+#include "core/threads/mainThread.h"
+#include "core/threads/succeedsSoon.h"
 #include "geography/elevation/ElevationProfile.h"
 #include "geography/elevation/ElevationSampler.h"
 #include "geography/geodesy/GeoCalculus.h"
@@ -196,9 +199,13 @@ bool ElevationSamplerCubic::tryReading(const std::function<void()>& work) {
 ElevationSamplerCubic::PlacedTile ElevationSamplerCubic::finestStored(TileCubic* tile, const Layer& layer) {
     const CachedTile finest = tileWithHeights(tile, layer);
     if (finest.tile) return {tile, finest.tile};
-    while ((tile = tile->parent()) && tile->lod >= layer.coarsestLevel)
-        if (const CachedTile former = tileWithHeights(tile, layer); former.tile) return {tile, former.tile};
-    return {nullptr, nullptr, finest.mayArrive};
+    bool isRead = finest.isRead;
+    while (isRead && (tile = tile->parent()) && tile->lod >= layer.coarsestLevel) {
+        const CachedTile former = tileWithHeights(tile, layer);
+        if (former.tile) return {tile, former.tile};
+        isRead = former.isRead;
+    }
+    return {nullptr, nullptr, finest.mayArrive || !isRead};
 }
 
 /// "-" where there is none yet, "none" where none will come.
@@ -225,11 +232,13 @@ ElevationSamplerCubic::CachedTile ElevationSamplerCubic::tileWithHeights(TileCub
     lock.unlock();
 
     BaseAutoreleaseInstance pool;
-    const CachedTile loaded = loadTile(make<TileCubic>(id), layer);
+    const CachedTile loaded = loadTileSoon(make<TileCubic>(id), layer);
+    if (!loaded.isRead) return loaded;
     ++loadCount_;
+    const bool isCertain = loaded.tile || source_->tryReading([] {});  // else a lock may be why there is none
 
     lock.lock();
-    if (updateCount_ == updatesBefore && !findCached(id, layer)) cache_.insert(cache_.begin(), loaded);
+    if (isCertain && updateCount_ == updatesBefore && !findCached(id, layer)) cache_.insert(cache_.begin(), loaded);
     if (cache_.size() > cacheCapacity_) cache_.pop_back();
     return loaded;
 }
@@ -237,7 +246,7 @@ ElevationSamplerCubic::CachedTile ElevationSamplerCubic::tileWithHeights(TileCub
 Retained<Elevation::Tile> ElevationSamplerCubic::tileWithExtremes(TileCubic* tile, const Layer& layer) {
     if (std::lock_guard lock(lock_); const CachedTile* cached = findCached(tile->packedId(), layer))
         return cached->tile;
-    return loadTile(tile, {}).tile;
+    return loadTileSoon(tile, {}).tile;
 }
 
 ElevationSamplerCubic::CachedTile ElevationSamplerCubic::loadTile(TileCubic* tile, const Layer& layer) {
@@ -251,6 +260,26 @@ ElevationSamplerCubic::CachedTile ElevationSamplerCubic::loadTile(TileCubic* til
         loaded.mayArrive = true;
     }
     return loaded;
+}
+
+ElevationSamplerCubic::CachedTile ElevationSamplerCubic::loadTileSoon(TileCubic* tile, const Layer& layer) {
+    if (isBackgroundThread()) return loadTile(tile, layer);
+    CachedTile loaded{.id = tile->packedId(), .size = layer.size, .tile = nullptr, .mayArrive = true, .isRead = false};
+    const auto load = [&] { return source_->tryReading([&] { loaded = loadTile(tile, layer); }); };
+    if (!(isOutOfReach_ ? load() : succeedsSoon(load))) tellOnceReadable();
+    return loaded;
+}
+
+void ElevationSamplerCubic::tellOnceReadable() {
+    constexpr double pause = 1;  // seconds
+    if (isOutOfReach_.exchange(true)) return;
+    const auto tell = [this] {
+        if (!source_->tryReading([] {})) return;
+        BaseTimer::cancelTimer(this, 0);
+        isOutOfReach_ = false;
+        NotificationCenter::notify(notification::elevationChanged, nullptr, this);
+    };
+    BaseTimer::startTimer(pause, this, tell);
 }
 
 void ElevationSamplerCubic::sourceUpdated(NotificationMessage& message) {

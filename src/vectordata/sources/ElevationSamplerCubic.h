@@ -14,7 +14,8 @@ class TileCubic;
 /// Answers questions about the terrain from the finest elevation tiles of a source, by the nearest cell of their grids.
 /// Where a finer edition is still to come, the finest tiles of the one before answer; coarser ones would hide peaks.
 ///
-/// Any thread may ask. When the source gets new tiles or metadata it posts `notification::elevationChanged`.
+/// Any thread may ask. When the source gets new tiles or metadata it posts `notification::elevationChanged`; also once
+/// the host's thread, which doesn't wait for others that write the tiles, can have what it lacked.
 class ElevationSamplerCubic final : public Object<"ElevationSamplerCubic", ElevationSampler> {
 public:
     /// Opens the source and keeps that many decoded tiles. Null when it can't be opened, and when it holds no terrain
@@ -44,6 +45,7 @@ private:
         Elevation::GridSize size;        ///< for which it was decoded
         Retained<Elevation::Tile> tile;  ///< null for one that the source doesn't have, or that is empty
         bool mayArrive = false;          ///< in place of null
+        bool isRead = true;              ///< else the host's thread would have had to wait
     };
     struct PlacedTile {
         Retained<TileCubic> place;
@@ -60,6 +62,9 @@ private:
     /// Under the lock. Makes it the one that was used last.
     const CachedTile* findCached(uint64_t id, const Layer& layer);
     CachedTile loadTile(TileCubic* tile, const Layer& layer);
+    /// The host's thread gives up soon, and others are then told when there is more.
+    CachedTile loadTileSoon(TileCubic* tile, const Layer& layer);
+    void tellOnceReadable();
     /// False when a tile is missing.
     bool extendByFace(Range& range, BasePolygonT<BaseGeoPoint>* area, uint8_t face, const Layer& layer);
     Retained<Elevation::Tile> tileWithExtremes(TileCubic* tile, const Layer& layer);
@@ -69,6 +74,7 @@ private:
     const Retained<VDDatabaseSourceAbstract> source_;
     const uint32_t cacheCapacity_;
     std::atomic<int64_t> loadCount_ = 0;
+    std::atomic<bool> isOutOfReach_ = false;  ///< for the host's thread, until it is told
 
     std::mutex lock_;  ///< of all that follows; never held while the source reads a tile
     std::optional<Layer> layer_;

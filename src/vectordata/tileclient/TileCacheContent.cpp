@@ -78,7 +78,7 @@ BaseObject* TileCache::data(int64_t id) {
 }
 
 bool TileCache::tryReading(const std::function<void()>& work) const {
-    if (const SQLWrapper* database = readable()) return database->tryUnderLock(work);
+    if (SQLWrapper* database = readable()) return database->tryReading(work);
     work();
     return true;
 }

@@ -5,6 +5,7 @@
 #include "aeronautics/routes/RouteOutline.h"
 #include "aeronautics/routes/routeNotifications.h"
 #include "core/formats/BaseMD5.h"
+#include "core/io/BaseFile.h"
 #include "core/io/DiskWriter.h"
 #include "core/io/StoragePaths.h"
 #include "core/logging/log.h"
@@ -13,6 +14,7 @@
 #include "core/remote/RemoteClass.h"
 #include "core/sql/SQLCursor.h"
 #include "core/sql/inTransaction.h"
+#include "core/sql/isOutOfReach.h"
 #include "core/text/numberText.h"
 #include "core/threads/BaseEventLoop.h"
 #include "core/threads/BaseTimer.h"
@@ -38,11 +40,13 @@ bool hasReadableAreas(SQLWrapper* database) {
     return database->hasColumn("areas"_S, "timestamp"_S) && database->executeQuery("SELECT * FROM `areas`"_S, &rows);
 }
 
+BaseString* filePath() {
+    return StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S);
+}
+
 SQLWrapper* openDatabase() {
     DiskWriter::finish();
-    return SQLWrapper::openWithCreationQuery(
-        StoragePaths::documentsDirectory()->stringByAppendingPathComponent("user_cached_areas.db"_S),
-        SQLMode::KeepDamagedFile, schema, hasReadableAreas);
+    return SQLWrapper::openWithCreationQuery(filePath(), SQLMode::KeepDamagedFile, schema, hasReadableAreas);
 }
 
 /// Null where a point has no position.
@@ -128,12 +132,18 @@ VDCacheAreasSettings::~VDCacheAreasSettings() = default;
 
 /// Another program may hold the file for some seconds, and the areas in it must not count as given up for long.
 bool VDCacheAreasSettings::openFile() {
-    const Retained<SQLWrapper> opened = file_.get() ? nullptr : openDatabase();
+    if (file_.get()) return true;
+    BaseAutoreleaseInstance pool;
+    isHeld_ = BaseFile::fileExistsAtPath(filePath()) && isOutOfReach(filePath());
+    const Retained<SQLWrapper> opened = isHeld_ ? nullptr : openDatabase();
     const auto lock = table_->scopedLock();
     if (opened && !file_.get()) {
         file_.set(opened);
         isAheadOfFile_ = !readFile();
         if (isAheadOfFile_) tryAgainLater();
+        for (const Statement& change : unwrittenChanges_) change(table_);
+        load();
+        if (!unwrittenChanges_.empty()) writeChangesSoon();
     }
     return file_.get() != nullptr;
 }
@@ -171,12 +181,12 @@ void VDCacheAreasSettings::store(BaseString* name, BaseString* location, AreaTyp
 
 void VDCacheAreasSettings::change(BaseString* name, const Statement& statement) {
     BaseAutoreleaseInstance pool;
-    if (openFile()) {
+    if (openFile() || isHeld_) {
         const auto lock = table_->scopedLock();  // so that the file gets all changes in the same order
         BaseDictionary* before = getAllAreas();
         statement(table_);
         load();
-        if (!objectsAreEqual(before, getAllAreas())) {
+        if (!file_.get() || !objectsAreEqual(before, getAllAreas())) {
             unwrittenChanges_.push_back(statement);
             writeChangesSoon();
         }
@@ -190,6 +200,7 @@ std::optional<VDCacheAreasSettings::Statement> VDCacheAreasSettings::nextChange(
 }
 
 void VDCacheAreasSettings::writeChanges() {
+    if (!openFile()) return;
     SQLWrapper* file = file_.get();
     while (const std::optional<Statement> change = nextChange()) {
         bool isWritten = false;

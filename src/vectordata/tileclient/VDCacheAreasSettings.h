@@ -53,7 +53,7 @@ private:
 
     /// An area is known by its timestamp.
     void store(BaseString* name, BaseString* location, AreaType type, double radius, BaseObject* timestamp);
-    /// False when it can't be opened.
+    /// False when it can't be opened; nobody waits for one that another program holds.
     bool openFile();
     /// Runs a statement that changes that area here and, if it did change anything, in the file.
     void change(BaseString* name, const Statement& statement);
@@ -73,6 +73,7 @@ private:
     LockedObjectSlot<SQLWrapper> file_;  ///< null until it could be opened
     const Retained<SQLWrapper> table_;   ///< the same in memory; its lock is also for the next two
     std::deque<Statement> unwrittenChanges_;
+    std::atomic<bool> isHeld_ = false;         ///< by another program, since before it could be opened
     std::atomic<bool> isAheadOfFile_ = false;  ///< the file has refused a change that is still here
     LockedObjectSlot<BaseDictionary> areas_;
 };

@@ -127,6 +127,14 @@ TEST_F(RouteBesideOthers, FollowsTheUsersWaypointsOnceAnotherProgramLetsGoOfThei
     strip.setHeld(false);
     EXPECT_TRUE(runsUntil([&] { return std::abs(route->getTotalDistance(false) - 40'000) < 1; }));
     EXPECT_NEAR(locationOfRecord(UsersStrip::record()).longitude, atSea(40'000).longitude, 1e-6);
+
+    strip.moveTo(atSea(30'000));
+    strip.setHeld(true);
+    UsersStrip::openAnew();
+    fly(Route::routeWithFile(store(route, "Trip.rte")));
+    EXPECT_NEAR(manager()->getCurrentRoute()->getTotalDistance(false), 40'000, 1);
+    strip.setHeld(false);
+    EXPECT_TRUE(runsUntil([] { return std::abs(manager()->getCurrentRoute()->getTotalDistance(false) - 30'000) < 1; }));
 }
 
 // A second program

@@ -17,7 +17,9 @@
 #include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
+#include "fixtures/eventually.h"
 #include "fixtures/killWhileWriting.h"
+#include "platform/clock.h"
 #include "vectordataengine/messages/Aero.h"
 #include "vectorengine/data/VEDataKind.h"
 #include "writer/VectorDatabaseWriter.h"
@@ -345,9 +347,9 @@ TEST(UserWaypointFile, IsNeverWiped) {
     SQLWrapper* otherProgram = SQLWrapper::open(path, SQLMode::Unshared);
     otherProgram->executeQuery("BEGIN EXCLUSIVE"_S);
     auto* loader = make<WaypointsLoaderUserDatabase>();
-    EXPECT_FALSE(loader->open(path));
-    otherProgram->close();
     ASSERT_TRUE(loader->open(path));
+    otherProgram->close();
+    EXPECT_TRUE(eventually([=] { return loader->searchText("HOME"_S, 0, nullptr, {})->count() > 0; }));
     EXPECT_EQ(loader->searchText("HOME"_S, 0, nullptr, {})->objectAtIndex(0)->longLongForKey("id"_S), 2000000007);
     EXPECT_STREQ(loader->customCategoryName(0)->utf8(), "Huts");
 }
@@ -443,7 +445,7 @@ TEST(UserWaypointFile, HasEachRowOnceThatAHostStoresAnewAtEachStart) {
     EXPECT_EQ(identities.size(), 1u) << "routes know it by that";
 }
 
-TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestionAndAnyLaterOne) {
+TEST(UserWaypointFile, ThatIsBusyAtTheStartIsWaitedForByNobodyAndAnswersLater) {
     const TemporaryFolder folder;
     StoragePaths::setPathForKey(str(folder.path("user")), "vsk_sp_path_key_user_waypoints"_S);
     {
@@ -453,10 +455,14 @@ TEST(UserWaypointFile, ThatWasBusyAtTheStartAnswersTheNextQuestionAndAnyLaterOne
     BaseAutoreleaseInstance pool;
     SQLWrapper* otherProgram = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::Unshared);
     otherProgram->executeQuery("BEGIN EXCLUSIVE"_S);
+    constexpr double asLongAsQueriesWait = 5;  // seconds
+    const double start = platform::monotonicSeconds();
     const auto database = makeRetained<Database>(make<GroupFiles>());
-    EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "");
+    EXPECT_EQ(identifiers(database->search("HOME"_S, 0, Database::User)), "");
+    EXPECT_FALSE(database->followUserFile()) << "routes would take their points for deleted";
+    EXPECT_LT(platform::monotonicSeconds() - start, asLongAsQueriesWait);
     otherProgram->executeQuery("COMMIT"_S);
-    EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "HOME");
+    EXPECT_TRUE(eventually([&] { return identifiers(database->search("HOME"_S, 0)) == "HOME"; }));
     otherProgram->executeQuery("BEGIN EXCLUSIVE"_S);
     EXPECT_EQ(identifiers(database->search("HOME"_S, 0)), "HOME") << "as was known before";
     otherProgram->executeQuery("COMMIT"_S);

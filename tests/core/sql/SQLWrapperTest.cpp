@@ -303,6 +303,28 @@ TEST(SQLWrapper, LeavesAFileAloneThatSomebodyElseHasLocked) {
     sqlite3_close(other);
 }
 
+TEST(SQLWrapper, ReadsForThoseWhoMustNotWaitUnlessSomebodyWrites) {
+    BaseAutoreleaseInstance pool;
+    const TemporaryFolder folder;
+    BaseString* path = str(folder.path("shared.db"));
+    SQLWrapper* database = SQLWrapper::openWithCreationQuery(path, SQLMode::ReadWrite, "CREATE TABLE t(a)"_S);
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(path->utf8(), &other), SQLITE_OK);
+    const auto runElsewhere = [=](const char* sql) { return sqlite3_exec(other, sql, nullptr, nullptr, nullptr); };
+    ASSERT_EQ(runElsewhere("BEGIN EXCLUSIVE"), SQLITE_OK);
+    EXPECT_FALSE(database->tryReading([] { ADD_FAILURE(); }));
+    ASSERT_EQ(runElsewhere("COMMIT"), SQLITE_OK);
+
+    int32_t count = -1;
+    EXPECT_TRUE(database->tryReading([&] {
+        EXPECT_TRUE(database->executeQuery("SELECT count(*) FROM t"_S, &count));
+        EXPECT_EQ(runElsewhere("INSERT INTO t VALUES(1)"), SQLITE_BUSY);
+    }));
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(runElsewhere("INSERT INTO t VALUES(1)"), SQLITE_OK);
+    sqlite3_close(other);
+}
+
 TEST(SQLWrapper, AStepThatThrowsCountsAsRefusal) {
     BaseAutoreleaseInstance pool;
     EXPECT_EQ(SQLWrapper::open(":memory:"_S, 0, {}, [](SQLWrapper*) -> bool { throwException("no"_S); }), nullptr);

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "core/containers/memoryWarning.h"
+#include "core/threads/mainThread.h"
+#include "fixtures/Heard.h"
 #include "fixtures/LoggedMessages.h"
 #include "fixtures/TemporaryFolder.h"
 #include "fixtures/TilesInMemory.h"
@@ -43,6 +45,20 @@ protected:
     TilesInMemory* const source = make<TilesInMemory>();
     ElevationSamplerCubic* const sampler = ElevationSamplerCubic::create(source, 2);
 };
+
+TEST_F(CubicElevation, IsThereOnceNobodyWritesToTheTilesAnyMore) {
+    setMainThread();
+    source->isHeld = true;
+    auto* changes = make<Heard>(notification::elevationChanged);
+    double asked = 0;
+    std::thread([&] { asked = sampler->elevationAtPoint(at(0.01, 0.01)); }).join();
+    EXPECT_EQ(asked, invalidElevation);
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.01, 0.01)), invalidElevation) << "nor does the host's thread wait";
+    EXPECT_EQ(changes->all->count(), 0u);
+    source->isHeld = false;
+    EXPECT_EQ(sampler->elevationAtPoint(at(0.01, 0.01)), 500);
+    EXPECT_TRUE(eventually([=] { return changes->all->count() > 0; })) << "for those who have asked before";
+}
 
 TEST_F(CubicElevation, APointHasTheHeightOfItsCell) {
     EXPECT_EQ(sampler->elevationAtPoint(at(0.01, 0.01)), 500);

@@ -19,6 +19,7 @@
 #include "fixtures/remoteCall.h"
 #include "fixtures/routes.h"
 #include "geography/geodesy/GeoCalculus.h"
+#include "platform/clock.h"
 #include "vectordata/contentSettings.h"
 #include "vectordata/sources/VDDatabaseSourceAbstract.h"
 #include "vectordata/tileclient/CompactNumberSet.h"
@@ -813,5 +814,22 @@ TEST_F(UserAreas, AreKeptOnceTheirFileCanBeOpened) {
     DiskWriter::finish();
     EXPECT_EQ(areas->getAllAreas()->count(), 1u);
     EXPECT_EQ(make<VDCacheAreasSettings>()->getAllAreas()->count(), 1u);
+
+    const Retained otherProgram = SQLWrapper::open(str(obstacle), SQLMode::Unshared);
+    ASSERT_TRUE(otherProgram->executeQuery("BEGIN EXCLUSIVE"_S));
+    constexpr double asLongAsQueriesWait = 5;  // seconds
+    const double start = platform::monotonicSeconds();
+    areas = make<VDCacheAreasSettings>();
+    areas->addOrUpdateWaypointNeighborhood("away"_S, lima.toCartesian(), 1000);
+    areas->removeNeighborhood("home"_S);
+    EXPECT_TRUE(areas->getAllAreas()->containsKey("away"_S));
+    EXPECT_LT(platform::monotonicSeconds() - start, asLongAsQueriesWait);
+    ASSERT_TRUE(otherProgram->executeQuery("COMMIT"_S));
+    areas->addOrUpdateWaypointNeighborhood("later"_S, sydney.toCartesian(), 1000);
+    DiskWriter::finish();
+    for (VDCacheAreasSettings* each : {areas, make<VDCacheAreasSettings>()}) {
+        EXPECT_EQ(each->getAllAreas()->count(), 2u);
+        EXPECT_FALSE(each->getAllAreas()->containsKey("home"_S));
+    }
     StoragePaths::setPathForKey(folderBefore, key);
 }

@@ -7,6 +7,7 @@
 #include "core/notifications/NotificationCenter.h"
 #include "core/sql/SQLCursor.h"
 #include "core/sql/copyInMemory.h"
+#include "core/sql/isOutOfReach.h"
 #include "core/threads/BaseThread.h"
 #include "core/values/Units.h"
 #include "core/values/wholeNumber.h"
@@ -84,6 +85,7 @@ LegacyAirspacesLoader::~LegacyAirspacesLoader() = default;
 bool LegacyAirspacesLoader::openSource() {
     BaseAutoreleaseInstance pool;
     const bool belongsToUser = type == VEDataKind::kUserAirspace;
+    if (belongsToUser && isOutOfReach(path_)) return false;
     SQLWrapper* database =
         SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared | (belongsToUser ? 0 : SQLMode::Unchanging));
     if (database && belongsToUser) database = copyInMemory(database);  // others may hold the file for long

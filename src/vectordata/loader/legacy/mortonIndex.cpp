@@ -2,6 +2,7 @@
 
 #include "core/geometry/CubicGeoPointT.h"
 #include "core/sql/copyInMemory.h"
+#include "core/sql/isOutOfReach.h"
 #include "geography/waypointKeys.h"
 
 namespace {
@@ -48,7 +49,7 @@ Renewal renewInFile(BaseString* path) {
     if (!database) return Renewal::Impossible;
     const auto run = [=](BaseString* sql) { return database->executeQuery(sql); };
     const bool isChanged =
-        run("BEGIN IMMEDIATE"_S) &&
+        run("PRAGMA busy_timeout = 100"_S) && run("BEGIN IMMEDIATE"_S) &&
         (hasColumn(database) || run("ALTER TABLE waypoints ADD COLUMN waypoint_morton INT"_S)) &&
         run("UPDATE waypoints SET waypoint_morton = morton(waypoint_longitude, waypoint_latitude) "
             "WHERE waypoint_morton IS NOT morton(waypoint_longitude, waypoint_latitude)"_S) &&
@@ -74,6 +75,7 @@ bool makeInMemory(SQLWrapper* database) {
 }  // namespace
 
 SQLWrapper* openWithMortonIndex(BaseString* path, bool mayChangeFile) {
+    if (mayChangeFile && isOutOfReach(path)) return nullptr;
     SQLWrapper* database = open(path, SQLMode::ReadOnly | (mayChangeFile ? 0 : SQLMode::Unchanging));
     if (database && mayChangeFile) {
         if (!isCurrent(database) && renewInFile(path) == Renewal::Refused) return nullptr;

@@ -4,6 +4,7 @@
 #include "core/settings/ConfigurationManager.h"
 #include "core/sql/SQLWrapper.h"
 #include "core/text/Format.h"
+#include "core/threads/succeedsSoon.h"
 #include "core/values/BaseColor.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/loader/notams/notamTexts.h"
@@ -12,6 +13,7 @@
 #include "vectordataengine/database/VDPayloadGetter.h"
 #include "vectordataengine/database/VectorDatabaseMetadata.h"
 #include "vectordataengine/messages/VectorTile.h"
+#include "vectorengine/data/VectorEngineElementData.h"
 
 namespace {
 
@@ -126,15 +128,30 @@ BaseDictionary* VDNotamsLoader::payloadForFeature(uint8_t loaderType, uint64_t i
     return nullptr;
 }
 
+void VDNotamsLoader::pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className) {
+    constexpr std::size_t most = 5000;
+    const std::lock_guard lock(mutex_);
+    if (drawn_.size() == most) drawn_.clear();
+    drawn_[element->objectId] = {className, feature};
+}
+
 ProtobufMessage* VDNotamsLoader::readMessage(int64_t rowId) {
     const VDDatabaseSourceAbstract::ReadLock lock(source);
     BaseDictionary* metadata = orEmpty(source->getMetadata());
     BaseString* name = nameOfAreaTable(metadata);
     SQLWrapper* database = source->getDatabase();
+    if (!name || !database) return nullptr;
     BaseBuffer* blob = nullptr;
-    if (name && database)
+    const auto read = [&] {
         database->executeQuery(formatted("SELECT data FROM %S WHERE id=?", SQLWrapper::quotedIdentifier(name)), rowId,
                                &blob);
+    };
+    if (!succeedsSoon([&] { return database->tryReading(read); })) {
+        const std::lock_guard lockOfSigns(mutex_);
+        if (const auto sign = drawn_.find(rowId); sign != drawn_.end())
+            return ProtobufEngine::sharedInstance()->parseNewObject(sign->second.message, sign->second.className);
+        read();
+    }
     if (!blob) return nullptr;
 
     BaseDictionary* table = metadata->dictionaryForKey(name);

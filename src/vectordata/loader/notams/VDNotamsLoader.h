@@ -1,5 +1,8 @@
 #pragma once
 
+#include <mutex>
+#include <unordered_map>
+
 #include "vectordata/loader/tables/VectorDatabaseLoader.h"
 #include "vectordataengine/database/VDPayloadGetter.h"
 
@@ -18,8 +21,18 @@ public:
     BaseDictionary* payloadForFeature(uint8_t loaderType, uint64_t identifier) override;
 
 private:
-    /// Null for a row that is not there; a damaged one throws a `BaseException`.
+    /// Remembers what the sign stands for.
+    void pointElementCreated(VectorEngineElementData* element, BaseBuffer* feature, BaseString* className) override;
+    /// Null for a row that is not there; a damaged one throws a `BaseException`. While another program writes to the
+    /// file, this is what a sign was drawn for.
     ProtobufMessage* readMessage(int64_t rowId);
+
+    std::mutex mutex_;  ///< of what follows
+    struct Drawn {
+        Retained<BaseString> className;
+        Retained<BaseBuffer> message;
+    };
+    std::unordered_map<int64_t, Drawn> drawn_;  ///< by the row
 };
 
 /// The sign that the map has for a NOTAM which is valid in that time; null where it shows none.

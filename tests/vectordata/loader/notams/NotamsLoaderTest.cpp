@@ -9,6 +9,7 @@
 #include "fixtures/bytesOf.h"
 #include "fixtures/eventually.h"
 #include "geography/coordinates/CoordinatesManager.h"
+#include "platform/clock.h"
 #include "server/NotamService.h"
 #include "vectordata/filters/VDNotamFilter.h"
 #include "vectordata/loader/notams/VDNotamsLoader.h"
@@ -206,6 +207,18 @@ TEST_F(NotamsOnTheMap, ComeIntoForceAndExpireWhileTheServiceIsOutOfReach) {
         source->stopThread();
     }
     refreshNotamWindow();
+}
+
+TEST_F(NotamsOnTheMap, AreToldAsTheyAreDrawnWhileAnotherProgramStoresOthers) {
+    publish({NotamService::row(1, during(-1, 1), place)});
+    EXPECT_EQ(signs().size(), 1u);
+    SQLWrapper* otherProgram = SQLWrapper::open(source->getPath(), SQLMode::Unshared);
+    ASSERT_TRUE(otherProgram->executeQuery("BEGIN EXCLUSIVE"_S));
+    constexpr double asLongAsQueriesWait = 5;  // seconds
+    const double start = platform::monotonicSeconds();
+    expectEntries(payloadOf(1), {{"payloadType", "notams"}, {"Code", "QWPLW"}});
+    EXPECT_LT(platform::monotonicSeconds() - start, asLongAsQueriesWait);
+    otherProgram->close();
 }
 
 TEST_F(NotamsOnTheMap, EachKindOfMessageHasItsPayload) {
