@@ -112,12 +112,14 @@ BaseDictionary* LegacyAirspacesLoader::loadTile(TileAbstract* anyTile) {
 
 std::vector<LegacyAirspacesLoader::Zone> LegacyAirspacesLoader::zonesAround(TileCubic* tile) {
     // Numbers may be stored as texts. Next to the antimeridian, zone and tile may count their longitudes a full turn
-    // apart, and the zone's eastern one may be the smaller.
+    // apart, and the zone's eastern one may be the smaller. The box is that of the corners: edges reach beyond it
+    // towards a pole, and between corners on both sides of the antimeridian it leaves out the zone itself.
     BaseString* sql =
-        "SELECT id, zone_polygon, zone_class, ifnull(zone_min_alt, 0), zone_max_alt FROM (SELECT *, "
-        "zone_min_lon + 0 AS west, zone_max_lon + 360 * (zone_max_lon + 0 < zone_min_lon + 0) AS east FROM zones) "
-        "WHERE zone_max_lat + 0 > ?3 AND zone_min_lat + 0 < ?4 "
-        "AND ((east > ?1 AND west < ?2) OR east - 360 > ?1 OR west + 360 < ?2)"_S;
+        "SELECT id, zone_polygon, zone_class, ifnull(zone_min_alt, 0), zone_max_alt FROM "
+        "(SELECT *, 0.002 * (east - west) * (east - west) AS bulge FROM (SELECT *, zone_min_lon + 0 AS west, "
+        "zone_max_lon + 360 * (zone_max_lon + 0 < zone_min_lon + 0) AS east FROM zones)) "
+        "WHERE zone_max_lat + bulge > ?3 AND zone_min_lat - bulge < ?4 "
+        "AND ((east > ?1 AND west < ?2) OR east - 360 > ?1 OR west + 360 < ?2 OR east - west > 180)"_S;
     const BaseGeoRect bounds = tile->geoBounds();
     std::vector<Zone> zones;
     Zone zone;

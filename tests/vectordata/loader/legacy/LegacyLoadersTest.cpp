@@ -229,6 +229,7 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     addBox("across it", {180, 10}, 1);
     file.addZone("the same", AirspaceType::D, PlainWaypointFile::boxAround({180, 10}, 1, 1));
     run("UPDATE zones SET zone_min_lon = 179, zone_max_lon = -179 WHERE id = 7");
+    file.addZone("from -179 to 179", AirspaceType::D, {{179, 9}, {-179, 9}, {-179, 11}, {179, 11}});
 
     BaseDictionary* results = load(loader, tile);
     EXPECT_THAT(keysOf(results), ElementsAre("custom_airspaces"));
@@ -241,7 +242,7 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     EXPECT_THAT(idsIn(load(loader, tileAt({179.9, -17}, 5))), ElementsAre(4));
     EXPECT_THAT(idsIn(load(loader, tileAt({-179.9, -17}, 5))), ElementsAre(5));
     for (const double longitude : {179.5, -179.5})
-        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6, 7));
+        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6, 7, 8));
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     useStyles("");
     EXPECT_FALSE(load(loader, tile));
@@ -292,6 +293,8 @@ TEST_F(PlainAirspaces, LongEdgesFollowTheGround) {
     auto points = areas[0]->polygons->objectAtIndex(0)->points();
     for (std::size_t i = 1; i < points.size(); ++i)
         EXPECT_GT(((points[i - 1] + points[i]) / 2).length(), 1 - 1e-6) << "a few metres below the ground";
+    const BaseGeoPoint besideTheEdge{here.longitude, here.latitude + 1.002};
+    EXPECT_EQ(idsIn(load(loader, tileAt(besideTheEdge, 18))).size(), 1u) << "north of all corners";
 }
 
 TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
