@@ -34,6 +34,15 @@ constexpr BaseString* airspaceClass = "Aero.Airspace"_S;
 constexpr uint32_t cachedOutlines = 1024;
 constexpr double longestEdge = 0.1;  // degrees: its chord runs less than 3 m below the ground
 
+/// Of a copy whose boxes were stored as texts with decimal commas.
+void readDecimalCommas(SQLWrapper* copy) {
+    copy->executeQuery(
+        "UPDATE zones SET zone_min_lon = replace(zone_min_lon, ',', '.'), "
+        "zone_max_lon = replace(zone_max_lon, ',', '.'), zone_min_lat = replace(zone_min_lat, ',', '.'), "
+        "zone_max_lat = replace(zone_max_lat, ',', '.') "
+        "WHERE zone_min_lon || zone_max_lon || zone_min_lat || zone_max_lat LIKE '%,%'"_S);
+}
+
 /// A zone's closed ring, counter-clockwise, and the box of all that lies in it.
 struct Outline final : BaseObject {
     explicit Outline(BasePolygonT<BaseGeoPoint>* positions) {
@@ -86,8 +95,11 @@ bool LegacyAirspacesLoader::openSource() {
     const bool belongsToUser = type == VEDataKind::kUserAirspace;
     SQLWrapper* database =
         SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared | (belongsToUser ? 0 : SQLMode::Unchanging));
-    if (database && belongsToUser) database = copyInMemory(database);  // others may hold the file for long
-    if (database) database_.set(database);                             // else the last one is still better than none
+    if (database && belongsToUser) {
+        database = copyInMemory(database);  // others may hold the file for long
+        if (database) readDecimalCommas(database);
+    }
+    if (database) database_.set(database);  // else the last one is still better than none
     return database != nullptr;
 }
 

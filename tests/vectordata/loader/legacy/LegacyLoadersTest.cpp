@@ -276,6 +276,11 @@ TEST_F(PlainAirspaces, AreReadFromTextsAndWithoutAnUpperLimitReachAllTheWayUp) {
     for (const BaseGeoPoint& place : places) addBox("", place);
     for (int64_t id = 1; const BaseGeoPoint& place : places)
         EXPECT_THAT(idsIn(load(loader, tileAt(place, 10))), ElementsAre(id++));
+    run("UPDATE zones SET zone_min_lon = replace(zone_min_lon, '.', ','), zone_max_lon = replace(zone_max_lon, '.', "
+        "','),"
+        "zone_min_lat = replace(zone_min_lat, '.', ','), zone_max_lat = replace(zone_max_lat, '.', ',')");
+    auto* ofUser = opened(make<LegacyAirspacesLoader>(file.path, VEDataKind::kUserAirspace));
+    EXPECT_THAT(idsIn(load(ofUser, tileAt(places[2], 10))), ElementsAre(3)) << "with decimal commas";
 
     settings.set(setting::shownAirspaceTypes, 1 << static_cast<int>(AirspaceType::D));  // none far below
     settings.set(setting::airspacesUpTo, 10000);
