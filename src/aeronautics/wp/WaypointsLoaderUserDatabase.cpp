@@ -197,11 +197,12 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
 }
 
 std::vector<int64_t> Loader::rowsIn(const SearchBox& box) {
-    // Longitudes may be stored from 0 to 360 as well. Positions that are texts sort behind all numbers: any may fit.
+    // Longitudes may be stored from 0 to 360 as well. Positions that are texts sort behind all numbers.
     return idsOf(
-        select("SELECT id FROM waypoints WHERE waypoint_latitude >= '' OR (waypoint_latitude BETWEEN ?1 AND ?2 AND "
-               "(waypoint_longitude BETWEEN ?3 AND ?4 OR waypoint_longitude >= '' OR "
-               "(waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4)));"_S,
+        select("SELECT id FROM waypoints WHERE (waypoint_latitude BETWEEN ?1 AND ?2 OR waypoint_latitude >= '') "
+               "AND replace(waypoint_latitude, ',', '.') + 0 BETWEEN ?1 AND ?2 "
+               "AND (replace(waypoint_longitude, ',', '.') + 0 BETWEEN ?3 AND ?4 "
+               "OR replace(waypoint_longitude, ',', '.') - 360 BETWEEN ?3 AND ?4);"_S,
                box.south, box.north, box.west, box.east));
 }
 
