@@ -66,11 +66,13 @@ TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
     file.addWaypoint("HERE", WaypointType::VOR, here);
     file.addWaypoint("MOUNTAIN", WaypointType{30}, here);
     file.addWaypoint("ON THE RIM", WaypointType::Fix, {0, 45});
+    file.addWaypoint("BEYOND THE POLE", WaypointType::Fix, {8, 133});
     file.addWaypoint("ZU\u0308RICH", WaypointType::Fix, {20, 50});
     opened(loader);
     EXPECT_THAT(shownIn(tileAt(here, 4)), ElementsAre("HERE"));
     EXPECT_THAT(shownIn(tileAt({0, 45}, 12)), ElementsAre("ON THE RIM"));
     EXPECT_THAT(shownIn(tileAt({0, 0}, 4)), IsEmpty());
+    EXPECT_THAT(shownIn(tileAt({-172, 47}, 4)), IsEmpty());
     EXPECT_THAT(shownIn(tileAt({20, 50}, 12)), ElementsAre("Z\u00DCRICH")) << "as fonts want it";
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     EXPECT_EQ(static_cast<uint64_t>(elementsOf<VectorEnginePointData>(load(loader, tile)).at(0)->objectId),
