@@ -1,5 +1,7 @@
 #include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 
+#include <set>
+
 #include "aeronautics/wp/waypointNotifications.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
@@ -34,6 +36,35 @@ CREATE TABLE zones (id INTEGER PRIMARY KEY, zone_name TEXT, zone_class INTEGER, 
     geoindexbr INTEGER);
 CREATE TABLE airspaces_files (id INTEGER PRIMARY KEY, user_tag TEXT, file_type TEXT, file_content BLOB);
 CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
+
+/// Gives the table what it lacks where another program has made it, as SQLite's `.import` does from a CSV file. True if
+/// there was anything.
+bool completeTable(SQLWrapper* file) {
+    std::set<std::string, std::less<>> present;  // without capitals, which SQLite ignores too
+    auto* quoted = make<BaseArray>();
+    for (auto* column : ItemsOf<BaseString>(file->getColumnNames("waypoints"_S))) {
+        present.emplace(column->lowercaseString()->view());
+        quoted->addObject(SQLWrapper::quotedIdentifier(column));
+    }
+    for (BaseString* column : {waypointKey::identifier, waypointKey::longitude, waypointKey::latitude})
+        if (!present.contains(column->view())) return false;
+
+    std::string changes;
+    if (!present.contains("id")) {
+        BaseString* columns = BaseString::componentsJoinedByString(quoted, ", "_S);
+        changes = formatted(
+                      "ALTER TABLE waypoints RENAME TO imported_waypoints;"
+                      "CREATE TABLE waypoints(id INTEGER PRIMARY KEY, %S);"
+                      "INSERT INTO waypoints(%S) SELECT %S FROM imported_waypoints;"
+                      "DROP TABLE imported_waypoints;",
+                      columns, columns, columns)
+                      ->view();
+    }
+    for (const char* column : {"waypoint_name", "waypoint_type", "waypoint_elevation", "waypoint_country",
+                               "waypoint_state", "data", "main_runway_orientation", "weight", "user_tag", "custom"})
+        if (!present.contains(column)) changes += formatted("ALTER TABLE waypoints ADD COLUMN %s;", column)->view();
+    return !changes.empty() && inTransaction(file, [&] { return file->executeQuery(str(changes)); });
+}
 
 /// Triggers keep the identities, since the host writes over a connection of its own. SQLite gives the number of a
 /// deleted row to the next one, while a row that is replaced stays the same waypoint.
@@ -101,6 +132,10 @@ void letRowsReplaceMovedOnes(SQLWrapper* file) {
     }
 }
 
+void tellChange() {
+    runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+}
+
 std::vector<int64_t> idsOf(WaypointRecords* rows) {
     std::vector<int64_t> ids;
     for (BaseDictionary* row : *rows) ids.push_back(row->longLongForKey("id"_S));
@@ -133,6 +168,7 @@ bool Loader::open(BaseString* path) {
 }
 
 void Loader::use(SQLWrapper* file) {
+    if (completeTable(file)) tellChange();  // others may have read the file before
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
     letRowsReplaceMovedOnes(file);
     const uint64_t identity = identityOfPresentFile();
@@ -172,7 +208,7 @@ void Loader::tellAgainLater() {
     const auto tellOnceInReach = [this] {
         if (isOutOfReach(path_)) return;
         BaseTimer::cancelTimer(this, Telling);
-        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+        tellChange();
     };
     BaseTimer::startTimer(pause, this, tellOnceInReach, Telling);
 }
