@@ -1,5 +1,7 @@
 #include "aeronautics/wp/WaypointsLoaderUserDatabase.h"
 
+#include <set>
+
 #include "aeronautics/wp/waypointNotifications.h"
 #include "core/io/BaseFile.h"
 #include "core/io/dataFolders.h"
@@ -33,6 +35,35 @@ CREATE TABLE zones (id INTEGER PRIMARY KEY, zone_name TEXT, zone_class INTEGER, 
     geoindexbr INTEGER);
 CREATE TABLE airspaces_files (id INTEGER PRIMARY KEY, user_tag TEXT, file_type TEXT, file_content BLOB);
 CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
+
+/// Gives the table what it lacks where another program has made it, as SQLite's `.import` does from a CSV file. True if
+/// there was anything.
+bool completeTable(SQLWrapper* file) {
+    std::set<std::string, std::less<>> present;  // without capitals, which SQLite ignores too
+    auto* quoted = make<BaseArray>();
+    for (auto* column : ItemsOf<BaseString>(file->getColumnNames("waypoints"_S))) {
+        present.emplace(column->lowercaseString()->view());
+        quoted->addObject(SQLWrapper::quotedIdentifier(column));
+    }
+    for (BaseString* column : {waypointKey::identifier, waypointKey::longitude, waypointKey::latitude})
+        if (!present.contains(column->view())) return false;
+
+    std::string changes;
+    if (!present.contains("id")) {
+        BaseString* columns = BaseString::componentsJoinedByString(quoted, ", "_S);
+        changes = formatted(
+                      "ALTER TABLE waypoints RENAME TO imported_waypoints;"
+                      "CREATE TABLE waypoints(id INTEGER PRIMARY KEY, %S);"
+                      "INSERT INTO waypoints(%S) SELECT %S FROM imported_waypoints;"
+                      "DROP TABLE imported_waypoints;",
+                      columns, columns, columns)
+                      ->view();
+    }
+    for (const char* column : {"waypoint_name", "waypoint_type", "waypoint_elevation", "waypoint_country",
+                               "waypoint_state", "data", "main_runway_orientation", "weight", "user_tag", "custom"})
+        if (!present.contains(column)) changes += formatted("ALTER TABLE waypoints ADD COLUMN %s;", column)->view();
+    return !changes.empty() && inTransaction(file, [&] { return file->executeQuery(str(changes)); });
+}
 
 /// Triggers keep the identities, since the host writes over a connection of its own. SQLite gives the number of a
 /// deleted row to the next one, while a row that is replaced stays the same waypoint.
@@ -140,6 +171,8 @@ bool Loader::openOrMake() {
 void Loader::use(SQLWrapper* file) {
     // What can't be changed at once, since others read or write the file, is left for the next time.
     file->executeQuery("PRAGMA busy_timeout = 100"_S);
+    if (completeTable(file))  // others may have read the file before
+        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
     letRowsReplaceMovedOnes(file);
     const uint64_t identity = identityOfPresentFile();
@@ -208,11 +241,12 @@ WaypointRecords* Loader::rowsOfField(BaseString* table, BaseString* identifier) 
 }
 
 std::vector<int64_t> Loader::rowsIn(const SearchBox& box) {
-    // Longitudes may be stored from 0 to 360 as well. Positions that are texts sort behind all numbers: any may fit.
+    // Longitudes may be stored from 0 to 360 as well. Positions that are texts sort behind all numbers.
     return idsOf(
-        select("SELECT id FROM waypoints WHERE waypoint_latitude >= '' OR (waypoint_latitude BETWEEN ?1 AND ?2 AND "
-               "(waypoint_longitude BETWEEN ?3 AND ?4 OR waypoint_longitude >= '' OR "
-               "(waypoint_longitude > 180 AND waypoint_longitude - 360 BETWEEN ?3 AND ?4)));"_S,
+        select("SELECT id FROM waypoints WHERE (waypoint_latitude BETWEEN ?1 AND ?2 OR waypoint_latitude >= '') "
+               "AND replace(waypoint_latitude, ',', '.') + 0 BETWEEN ?1 AND ?2 "
+               "AND (replace(waypoint_longitude, ',', '.') + 0 BETWEEN ?3 AND ?4 "
+               "OR replace(waypoint_longitude, ',', '.') - 360 BETWEEN ?3 AND ?4);"_S,
                box.south, box.north, box.west, box.east));
 }
 

@@ -385,6 +385,30 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
     EXPECT_EQ(found->objectAtIndex(0)->longLongForKey("id"_S), 2000000001);
 }
 
+TEST(UserWaypointFile, GetsTheColumnsThatATableFromAnotherProgramLacks) {
+    const TemporaryFolder folder;
+    BaseAutoreleaseInstance pool;
+    BaseString* path = str(folder.path("user.db"));
+    auto* loader = make<WaypointsLoaderUserDatabase>();
+    ASSERT_TRUE(loader->open(path));
+    const auto changes = makeRetained<Heard>(notification::userWaypointsChanged);
+    SQLWrapper* host = SQLWrapper::open(path, SQLMode::Unshared);
+    EXPECT_TRUE(host->executeQuery(R"(
+        DROP TABLE waypoints;
+        CREATE TABLE waypoints(waypoint_id TEXT, waypoint_type TEXT, waypoint_latitude TEXT, waypoint_longitude TEXT,
+                               "my ""notes""" TEXT);
+        INSERT INTO waypoints VALUES ('HOME', '1', '47.5', '8.5', 'grass'), ('HUT', '4', '47,1', '8,25', 'wet');)"_S));
+    NotificationCenter::notify(notification::userWaypointsChanged);
+    EXPECT_EQ(identifiers(loader->waypointsAround({8.25, 47.1}, 1000, {})), "HUT");
+    WaypointRecords* found = loader->searchText("HOME"_S, 0, nullptr, {});
+    ASSERT_EQ(found->count(), 1u);
+    EXPECT_TRUE(loader->identityOf(found->objectAtIndex(0)->longLongForKey("id"_S), "HOME"_S));
+    EXPECT_TRUE(eventually([&] { return changes->all->count() == 2; })) << "for who has read it before";
+    BaseString* notes = nullptr;
+    EXPECT_TRUE(host->executeQuery(R"(SELECT "my ""notes""" FROM waypoints WHERE id = 2)"_S, &notes));
+    EXPECT_STREQ(notes->utf8(), "wet");
+}
+
 TEST(UserWaypointFile, TakesNothingFromTheLogOfTheOneBefore) {
     for (const bool hasOwnLog : {false, true}) {
         const TemporaryFolder folder;

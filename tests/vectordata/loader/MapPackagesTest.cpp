@@ -153,6 +153,35 @@ TEST_F(MapPackages, ACoarserPictureStaysWhereThereIsNoFinerOne) {
     EXPECT_EQ(colorAt(east, 4), Chart::green) << "finer than what stands in";
 }
 
+TEST_F(MapPackages, ACoarserPictureFillsTheGapsOfAFinerOneButDoesntReachBeyondItsBorder) {
+    const auto mask = [](const BaseGeoPoint& at) { return at.longitude < 8.901 ? Chart::white : Chart::black; };
+    const auto withoutCoarseMasks = [](auto*, auto& entries) {
+        std::erase_if(entries, [](const auto& entry) {
+            return entry.first.find("/64_") != std::string::npos && entry.first.ends_with(".mask");
+        });
+    };
+    const BaseGeoRect area{8.75, 47.25, 9, 47.5};
+    maps.install({.name = "Bounded", .area = area, .lods = {4, 64}, .mask = mask, .pixels = 256});
+    maps.install(
+        {.name = "Inset", .area = area, .lods = {4, 64}, .mask = mask, .pixels = 256, .tamper = withoutCoarseMasks});
+    maps.install({.name = "Other", .paint = Chart::plain(Chart::green), .area = area, .lods = {8}});
+    const BaseGeoPoint inside{8.88, 47.3}, justBeyond{8.903, 47.3}, beyond{8.95, 47.3};
+    const struct {
+        MapsFolder::Names enabled;
+        uint32_t justBeyond, beyond;
+    } cases[] = {{{"Bounded"}, Chart::clear, Chart::clear},
+                 {{"Inset"}, Chart::red, Chart::red},
+                 {{"Inset", "Other"}, Chart::green, Chart::green}};  // it has the finer picture
+    start();
+    for (const auto& c : cases) {
+        MapsFolder::choose({"Bounded", "Inset", "Other"}, c.enabled);
+        loader->refresh();
+        EXPECT_EQ(colorAt(inside, 4), Chart::red);
+        EXPECT_EQ(colorAt(justBeyond, 4), c.justBeyond) << c.enabled.back();
+        EXPECT_EQ(colorAt(beyond, 4), c.beyond) << c.enabled.back();
+    }
+}
+
 TEST_F(MapPackages, WhatIsWhollyClearInAPictureShowsTheNextPackage) {
     maps.install({.name = "Upper",
                   .paint = [](const BaseGeoPoint& at) { return at.longitude < 9 ? 0x20FFFFFF : Chart::clear; }});

@@ -35,6 +35,15 @@ constexpr BaseString* airspaceClass = "Aero.Airspace"_S;
 constexpr uint32_t cachedOutlines = 1024;
 constexpr double longestEdge = 0.1;  // degrees: its chord runs less than 3 m below the ground
 
+/// Of a copy whose boxes were stored as texts with decimal commas.
+void readDecimalCommas(SQLWrapper* copy) {
+    copy->executeQuery(
+        "UPDATE zones SET zone_min_lon = replace(zone_min_lon, ',', '.'), "
+        "zone_max_lon = replace(zone_max_lon, ',', '.'), zone_min_lat = replace(zone_min_lat, ',', '.'), "
+        "zone_max_lat = replace(zone_max_lat, ',', '.') "
+        "WHERE zone_min_lon || zone_max_lon || zone_min_lat || zone_max_lat LIKE '%,%'"_S);
+}
+
 /// A zone's closed ring, counter-clockwise, and the box of all that lies in it.
 struct Outline final : BaseObject {
     explicit Outline(BasePolygonT<BaseGeoPoint>* positions) {
@@ -88,8 +97,11 @@ bool LegacyAirspacesLoader::openSource() {
     if (belongsToUser && isOutOfReach(path_)) return false;
     SQLWrapper* database =
         SQLWrapper::open(path_, SQLMode::ReadOnly | SQLMode::Unshared | (belongsToUser ? 0 : SQLMode::Unchanging));
-    if (database && belongsToUser) database = copyInMemory(database);  // others may hold the file for long
-    if (database) database_.set(database);                             // else the last one is still better than none
+    if (database && belongsToUser) {
+        database = copyInMemory(database);  // others may hold the file for long
+        if (database) readDecimalCommas(database);
+    }
+    if (database) database_.set(database);  // else the last one is still better than none
     return database != nullptr;
 }
 
@@ -114,12 +126,14 @@ BaseDictionary* LegacyAirspacesLoader::loadTile(TileAbstract* anyTile) {
 
 std::vector<LegacyAirspacesLoader::Zone> LegacyAirspacesLoader::zonesAround(TileCubic* tile) {
     // Numbers may be stored as texts. Next to the antimeridian, zone and tile may count their longitudes a full turn
-    // apart, and the zone's eastern one may be the smaller.
+    // apart, and the zone's eastern one may be the smaller. The box is that of the corners: edges reach beyond it
+    // towards a pole, and between corners on both sides of the antimeridian it leaves out the zone itself.
     BaseString* sql =
-        "SELECT id, zone_polygon, zone_class, ifnull(zone_min_alt, 0), zone_max_alt FROM (SELECT *, "
-        "zone_min_lon + 0 AS west, zone_max_lon + 360 * (zone_max_lon + 0 < zone_min_lon + 0) AS east FROM zones) "
-        "WHERE zone_max_lat + 0 > ?3 AND zone_min_lat + 0 < ?4 "
-        "AND ((east > ?1 AND west < ?2) OR east - 360 > ?1 OR west + 360 < ?2)"_S;
+        "SELECT id, zone_polygon, zone_class, ifnull(zone_min_alt, 0), zone_max_alt FROM "
+        "(SELECT *, 0.002 * (east - west) * (east - west) AS bulge FROM (SELECT *, zone_min_lon + 0 AS west, "
+        "zone_max_lon + 360 * (zone_max_lon + 0 < zone_min_lon + 0) AS east FROM zones)) "
+        "WHERE zone_max_lat + bulge > ?3 AND zone_min_lat - bulge < ?4 "
+        "AND ((east > ?1 AND west < ?2) OR east - 360 > ?1 OR west + 360 < ?2 OR east - west > 180)"_S;
     const BaseGeoRect bounds = tile->geoBounds();
     std::vector<Zone> zones;
     Zone zone;

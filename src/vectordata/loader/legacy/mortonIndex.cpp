@@ -9,7 +9,8 @@ namespace {
 
 SQLWrapper* withMortonFunction(SQLWrapper* database) {
     const auto morton = [](SQLCallbackContext& call) {
-        const BaseGeoPoint position{call.wholeNumberArgument(0), call.wholeNumberArgument(1)};
+        BaseGeoPoint position{call.wholeNumberArgument(0), call.wholeNumberArgument(1)};
+        if (!position.isValid()) position = {};  // a latitude beyond the pole would lead to the other side of it
         const uint64_t id = position.toCartesian().toCubic(anyFace).mortonID();
         call.setResult(BaseNumberValue::fromInteger(static_cast<int64_t>(id)));
     };

@@ -48,6 +48,13 @@ BaseImage* withGapsFilled(const Picture& upper, BaseImage* lower) {
     return result;
 }
 
+BaseImage* joined(const std::vector<Picture>& fromTop) {
+    BaseImage* composite = nullptr;
+    for (auto picture = fromTop.rbegin(); picture != fromTop.rend(); ++picture)
+        composite = composite ? withGapsFilled(*picture, composite) : picture->image;
+    return composite;
+}
+
 }  // namespace
 
 /// The packages in the user's order, as one refresh found them. Replaced as a whole, so a worker sees one state of it.
@@ -87,18 +94,24 @@ public:
 
     /// Null where no package has anything to show.
     BaseImage* composeImage(TileOrbelk* tile) const {
-        std::vector<Picture> pictures, standIns;  // from the top
+        std::vector<Picture> pictures;  // from the top
+        std::vector<std::pair<const HPKFile*, Picture>> unfinished;
         for (const HPKFile* file : filesInTurnFor(tile)) {
             const Picture picture = file->pictureOf(tile);
             if (!picture.image) continue;
-            (picture.isStandIn ? standIns : pictures).push_back(picture);
-            if (!picture.isStandIn && !hasGaps(picture)) break;
+            if (!picture.isStandIn) pictures.push_back(picture);
+            if (!picture.isStandIn && !hasGaps(picture)) return joined(pictures);
+            unfinished.emplace_back(file, picture);
         }
-        pictures.insert(pictures.end(), standIns.begin(), standIns.end());
-        BaseImage* composite = nullptr;
-        for (auto picture = pictures.rbegin(); picture != pictures.rend(); ++picture)
-            composite = composite ? withGapsFilled(*picture, composite) : picture->image;
-        return composite;
+        for (auto& [file, picture] : unfinished) {
+            if (picture.isStandIn) pictures.push_back(picture);
+            while (picture.image && hasGaps(picture)) {
+                picture = file->pictureBelow(picture, tile);
+                if (picture.image) pictures.push_back(picture);
+            }
+            if (picture.image) break;
+        }
+        return joined(pictures);
     }
 
     const uint32_t generation;  ///< in every texture id, so that no texture of an earlier shelf stays on the screen

@@ -21,9 +21,12 @@ public:
         BaseImage* image = nullptr;  ///< new and premultiplied, with the south in its first row
         uint8_t coveringAlpha = 0;   ///< below it, a pixel lets other packages show through
         bool isStandIn = false;      ///< the package has finer ones, but not here
+        int32_t level = 0;           ///< of the package's picture that it is from
     };
     /// From the finest level that shows the tile. Without an image if there is none.
     Picture pictureOf(TileOrbelk* tile) const;
+    /// From the package's next coarser level, for the gaps of a picture.
+    Picture pictureBelow(const Picture& picture, TileOrbelk* tile) const;
 
     /// A level of `TileOrbelk`: smaller numbers are finer.
     int32_t finestLevel() const { return finestLevel_; }
@@ -37,7 +40,8 @@ private:
         BaseBuffer *picture = nullptr, *mask = nullptr;
         bool isComposed = false;  ///< of finer ones
     };
-    Source sourceOf(TileOrbelk* tile) const;
+    Source sourceOf(TileOrbelk* tile, int32_t finestWanted) const;
+    Picture pictureFrom(const Source& source, TileOrbelk* tile) const;
 
     const Retained<BaseReadOnlyPackage> package_;
     BaseGeoRect bounds_;

@@ -66,11 +66,13 @@ TEST_F(PlainWaypoints, AFileIsIndexedOnceAndThenGivesEachTileItsOwn) {
     file.addWaypoint("HERE", WaypointType::VOR, here);
     file.addWaypoint("MOUNTAIN", WaypointType{30}, here);
     file.addWaypoint("ON THE RIM", WaypointType::Fix, {0, 45});
+    file.addWaypoint("BEYOND THE POLE", WaypointType::Fix, {8, 133});
     file.addWaypoint("ZU\u0308RICH", WaypointType::Fix, {20, 50});
     opened(loader);
     EXPECT_THAT(shownIn(tileAt(here, 4)), ElementsAre("HERE"));
     EXPECT_THAT(shownIn(tileAt({0, 45}, 12)), ElementsAre("ON THE RIM"));
     EXPECT_THAT(shownIn(tileAt({0, 0}, 4)), IsEmpty());
+    EXPECT_THAT(shownIn(tileAt({-172, 47}, 4)), IsEmpty());
     EXPECT_THAT(shownIn(tileAt({20, 50}, 12)), ElementsAre("Z\u00DCRICH")) << "as fonts want it";
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     EXPECT_EQ(static_cast<uint64_t>(elementsOf<VectorEnginePointData>(load(loader, tile)).at(0)->objectId),
@@ -229,6 +231,7 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     addBox("across it", {180, 10}, 1);
     file.addZone("the same", AirspaceType::D, PlainWaypointFile::boxAround({180, 10}, 1, 1));
     run("UPDATE zones SET zone_min_lon = 179, zone_max_lon = -179 WHERE id = 7");
+    file.addZone("from -179 to 179", AirspaceType::D, {{179, 9}, {-179, 9}, {-179, 11}, {179, 11}});
 
     BaseDictionary* results = load(loader, tile);
     EXPECT_THAT(keysOf(results), ElementsAre("custom_airspaces"));
@@ -241,7 +244,7 @@ TEST_F(PlainAirspaces, ZonesAreDrawnInTheTilesThatTheyReachAndAllRunTheSameWay) 
     EXPECT_THAT(idsIn(load(loader, tileAt({179.9, -17}, 5))), ElementsAre(4));
     EXPECT_THAT(idsIn(load(loader, tileAt({-179.9, -17}, 5))), ElementsAre(5));
     for (const double longitude : {179.5, -179.5})
-        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6, 7));
+        EXPECT_THAT(idsIn(load(loader, tileAt({longitude, 10}, 10))), ElementsAre(6, 7, 8));
     EXPECT_FALSE(load(loader, tileAt(here, 3)));
     useStyles("");
     EXPECT_FALSE(load(loader, tile));
@@ -275,6 +278,11 @@ TEST_F(PlainAirspaces, AreReadFromTextsAndWithoutAnUpperLimitReachAllTheWayUp) {
     for (const BaseGeoPoint& place : places) addBox("", place);
     for (int64_t id = 1; const BaseGeoPoint& place : places)
         EXPECT_THAT(idsIn(load(loader, tileAt(place, 10))), ElementsAre(id++));
+    run("UPDATE zones SET zone_min_lon = replace(zone_min_lon, '.', ','), zone_max_lon = replace(zone_max_lon, '.', "
+        "','),"
+        "zone_min_lat = replace(zone_min_lat, '.', ','), zone_max_lat = replace(zone_max_lat, '.', ',')");
+    auto* ofUser = opened(make<LegacyAirspacesLoader>(file.path, VEDataKind::kUserAirspace));
+    EXPECT_THAT(idsIn(load(ofUser, tileAt(places[2], 10))), ElementsAre(3)) << "with decimal commas";
 
     settings.set(setting::shownAirspaceTypes, 1 << static_cast<int>(AirspaceType::D));  // none far below
     settings.set(setting::airspacesUpTo, 10000);
@@ -292,6 +300,8 @@ TEST_F(PlainAirspaces, LongEdgesFollowTheGround) {
     auto points = areas[0]->polygons->objectAtIndex(0)->points();
     for (std::size_t i = 1; i < points.size(); ++i)
         EXPECT_GT(((points[i - 1] + points[i]) / 2).length(), 1 - 1e-6) << "a few metres below the ground";
+    const BaseGeoPoint besideTheEdge{here.longitude, here.latitude + 1.002};
+    EXPECT_EQ(idsIn(load(loader, tileAt(besideTheEdge, 18))).size(), 1u) << "north of all corners";
 }
 
 TEST_F(PlainAirspaces, AFileThatTakesThePlaceOfAnotherIsDrawnAndAnswersTaps) {
