@@ -489,6 +489,21 @@ TEST_F(ServerSource, FollowsAnotherProgramThatCleansUpOrBeginsANewEdition) {
     EXPECT_TRUE(soon([&] { return has(zurich, "second"); }));
 }
 
+TEST_F(ServerSource, TakesNoTileOfAnEditionThatAnotherProgramHasReplacedMeanwhile) {
+    pace.commitDelay = 0;
+    const std::string first = pathOfTile(idAt(zurich, 0));
+    server.setFault(first, Fault::Silence);
+    lookAt(zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return requests(first) == 1; }));
+    publish("second");
+    TileCache theirs(str(folder.path("./0.db")));
+    ASSERT_TRUE(theirs.open() && theirs.saveMetadata(Dict(), "second"_S));
+    server.setFault(first, Fault::None);
+    for (int level = 0; level <= deepestLevel; ++level)
+        EXPECT_TRUE(soon([&] { return cached(zurich, level) == contentOf(idAt(zurich, level), "second"); })) << level;
+}
+
 TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {
     hasOwnNames = false;
     const std::string name = formatted("tiles_%.8s_0.db", BaseMD5::md5HexOfString(server.url()))->utf8();
