@@ -471,8 +471,10 @@ TEST_F(ServerSource, SharesItsCacheWithAnotherProgram) {
     BaseBuffer* newer = BaseBuffer::bufferWithBytes("newer", 5);
     ASSERT_TRUE(ours.store(5, "e"_S, bytes) && ours.store(6, "f"_S, bytes));
     ASSERT_TRUE(theirs.saveMetadata(Dict(), "next"_S) && theirs.store(5, "g"_S, newer) && theirs.commit());
+    ours.followOtherPrograms();
+    ASSERT_TRUE(theirs.store(7, "h"_S, newer) && theirs.commit());
     EXPECT_TRUE(ours.commit());
-    EXPECT_EQ(ours.tagTiles().numbers(), std::vector<uint32_t>{5}) << "the others are of the last edition";
+    EXPECT_EQ(ours.tagTiles().numbers(), (std::vector<uint32_t>{5, 7})) << "the others are of the last edition";
     EXPECT_TRUE(objectsAreEqual(ours.data(5), newer));
 }
 
