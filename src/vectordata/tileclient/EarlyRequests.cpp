@@ -88,6 +88,11 @@ void EarlyRequests::cancel() {
     for (const Request& request : requests_) *request.isCancelled = true;
 }
 
+void EarlyRequests::cancel(BaseString* url) {
+    for (const Request& request : requests_)
+        if (request.url->isEqual(url)) *request.isCancelled = true;
+}
+
 void EarlyRequests::endIdleThreads() {
     forgetEnded();
     if (!std::exchange(isInUse_, false)) freeLines_.clear();
