@@ -65,11 +65,11 @@ bool isOverload(int32_t status) { return status == 502 || status == 504; }
 
 /// The status is 0 without an answer.
 RequestError errorOf(CURLcode code, int32_t status) {
-    constexpr int32_t loginRequired = 511;  // by the network, which answers in the server's place
-    const bool hasAnswer = isSuccess(status) || (status >= 400 && status != loginRequired);  // not only where it is
+    constexpr int32_t loginRequired = 511;  // says the network, in the server's place
+    if (status == loginRequired && code != CURLE_ABORTED_BY_CALLBACK) return RequestErrorConnection;
+    const bool hasAnswer = isSuccess(status) || status >= 400;  // not only that it is elsewhere
     switch (code) {
         case CURLE_OK:
-            if (status == loginRequired) return RequestErrorConnection;
             return isSuccess(status) ? RequestErrorNone : RequestErrorHTTPStatus;
         case CURLE_COULDNT_RESOLVE_PROXY:
         case CURLE_COULDNT_RESOLVE_HOST:
