@@ -1,8 +1,10 @@
 #include "communication/HttpTransfer.h"
 
 #include <curl/curl.h>
+#include <zlib.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -63,6 +65,8 @@ bool isOverload(int32_t status) { return status == 502 || status == 504; }
 
 /// The status is 0 without an answer.
 RequestError errorOf(CURLcode code, int32_t status) {
+    constexpr int32_t loginRequired = 511;  // says the network, in the server's place
+    if (status == loginRequired && code != CURLE_ABORTED_BY_CALLBACK) return RequestErrorConnection;
     const bool hasAnswer = isSuccess(status) || status >= 400;  // not only that it is elsewhere
     switch (code) {
         case CURLE_OK:
@@ -137,10 +141,14 @@ bool isFollowed(CURL* handle) {
     return last >= 0 && total > last && total - last > 1;
 }
 
-/// Whether the answer has to be unpacked. Some servers name something else as its coding, such as a character set.
-bool isPacked(CURL* handle) {
-    constexpr std::string_view codings[] = {"gzip", "x-gzip", "deflate", "compress", "x-compress",   "br",
-                                            "zstd", "dcb",    "dcz",     "exi",      "pack200-gzip", "aes128gcm"};
+/// How the answer is packed. Some servers name something else beside it, such as a character set.
+enum class Packing { None, Gzip, Other };
+
+Packing packingOf(CURL* handle) {
+    constexpr std::string_view gzip[] = {"gzip", "x-gzip"},
+                               others[] = {"deflate", "compress", "x-compress", "br",           "zstd",
+                                           "dcb",     "dcz",      "exi",        "pack200-gzip", "aes128gcm"};
+    Packing packing = Packing::None;
     curl_header* header = nullptr;
     for (size_t index = 0; curl_easy_header(handle, "Content-Encoding", index, CURLH_HEADER, -1, &header) == CURLHE_OK;
          ++index) {
@@ -148,12 +156,44 @@ bool isPacked(CURL* handle) {
         while (!rest.empty()) {
             const std::size_t end = std::min(rest.find(','), rest.size());
             const std::string name = characters::lowercased(characters::trimmed(rest.substr(0, end)));
-            if (std::ranges::find(codings, name) != std::end(codings)) return true;
+            const bool isGzip = std::ranges::find(gzip, name) != std::end(gzip);
+            if (isGzip || std::ranges::find(others, name) != std::end(others))
+                packing = isGzip && packing == Packing::None ? Packing::Gzip : Packing::Other;
             rest.remove_prefix(std::min(end + 1, rest.size()));
         }
     }
-    return false;
+    return packing;
 }
+
+/// Unpacks an answer piece by piece.
+class GzipStream {
+public:
+    GzipStream() {
+        constexpr int largestWindow = 15, withGzipHeader = 16;
+        inflateInit2(&stream_, largestWindow + withGzipHeader);
+    }
+    GzipStream(const GzipStream&) = delete;
+    GzipStream& operator=(const GzipStream&) = delete;
+    ~GzipStream() { inflateEnd(&stream_); }
+
+    /// False for damaged bytes, and once the receiver takes no more.
+    bool unpack(std::string_view packed, const std::function<bool(std::string_view)>& receive) {
+        stream_.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
+        stream_.avail_in = static_cast<uInt>(packed.size());
+        std::array<char, 16384> unpacked;
+        do {
+            stream_.next_out = reinterpret_cast<Bytef*>(unpacked.data());
+            stream_.avail_out = static_cast<uInt>(unpacked.size());
+            const int result = inflate(&stream_, Z_NO_FLUSH);
+            if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR) return false;
+            if (!receive({unpacked.data(), unpacked.size() - stream_.avail_out})) return false;
+        } while (stream_.avail_out == 0);
+        return true;
+    }
+
+private:
+    z_stream stream_{};
+};
 
 /// What the log must not show isn't sent in the clear either, wherever a server redirects it.
 const char* protocolsForRedirection(BaseString* url, BaseBuffer* body) {
@@ -252,15 +292,21 @@ RequestError HttpTransfer::transfer(const Question& question, int64_t offset, Ba
     status_ = statusOfAnswer(handle);
     isLoginPage_ = isLoginPage(handle, callbacks.beginning);
     isFollowed_ = isFollowed(handle);
-    const bool isMisnamed = code == CURLE_BAD_CONTENT_ENCODING && !isPacked(handle);
+    const bool isMisnamed = code == CURLE_BAD_CONTENT_ENCODING && packingOf(handle) != Packing::Other;
     curl_easy_reset(handle);
     curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // also for its end, or that changes the host's signal handlers
 
     auto* duration = BaseNumber::numberWithDouble(platform::monotonicSeconds() - start, unitKind::Time);
     logDebug("HTTP %s took % .1k for %q", question.body ? "POST" : "GET", duration, question.url);
     if (*errorText) logWarning("Curl error (%d): %s", static_cast<int32_t>(code), errorText);
-    // Nothing has been received yet, and what isn't unpacked may be called anything.
-    return isMisnamed && unpacks ? transfer(question, offset, edition, receive, false) : errorOf(code, status_);
+    if (!isMisnamed || !unpacks) return errorOf(code, status_);
+
+    // Nothing has been received yet, and what curl doesn't unpack may be called anything.
+    GzipStream stream;
+    const auto unpack = [&](std::string_view bytes) {
+        return packingOf(handle) == Packing::Gzip ? stream.unpack(bytes, receive) : receive(bytes);
+    };
+    return transfer(question, offset, edition, unpack, false);
 }
 
 // Into memory
@@ -307,7 +353,7 @@ RequestError HttpTransfer::complete(DownloadedFile& file, const Question& questi
         if (error == RequestErrorRange && status_ != partOfFile) file.guardPart();
         error = transferInto(file, question, 0);
     }
-    return error == RequestErrorNone && !file.isWhole(!isFollowed_) ? RequestErrorChecksum : error;
+    return error == RequestErrorNone && !file.isWhole(!isFollowed_ && !isLoginPage_) ? RequestErrorChecksum : error;
 }
 
 RequestError HttpTransfer::transferInto(DownloadedFile& file, const Question& question, int64_t offset) {

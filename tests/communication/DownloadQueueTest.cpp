@@ -49,6 +49,8 @@ protected:
         if (request.path == "/missing") return {.status = 404, .body = ""};
         if (request.path == "/behind-portal" && request.count == 1)
             return {.body = "<html>Please log in</html>", .headers = "Content-Type: text/html; charset=utf-8\r\n"};
+        if (request.path == "/behind-login" && request.count == 1) return {.body = request.path, .sentBytes = 5};
+        if (request.path == "/behind-login" && request.count == 2) return {.status = 511, .body = "Please log in"};
         if (request.path == "/circle") return {.status = 302, .body = "", .headers = "Location: /circle\r\n"};
         if (request.path.starts_with("/renewed")) {
             const std::string date = "Last-Modified: Sun, 27 Dec 2026 10:00:00 GMT\r\n";
@@ -152,11 +154,10 @@ TEST_F(DownloadQueue, WaitsForServersThatNobodyReachesAndLetsOthersPass) {
 }
 
 TEST_F(DownloadQueue, WaitsUntilTheUserIsThroughACaptivePortal) {
-    const std::string_view content = "/behind-portal";
-    BaseString* checksum = BaseMD5::md5HexOfBytes(content.data(), content.size());
-    queue->addDownloadRequest(server.url("/behind-portal"), "a"_S, checksum, nullptr);
-    EXPECT_TRUE(runsUntil([&] { return completed.size() == 1 || queue->count() == 0; }));
-    EXPECT_EQ(queue->count(), 1);
+    for (const char* path : {"/behind-portal", "/behind-login"})
+        queue->addDownloadRequest(server.url(path), str(path + 1), BaseMD5::md5HexOfString(str(path)), nullptr);
+    EXPECT_TRUE(runsUntil([&] { return completed.size() == 2 || queue->count() < 2; }));
+    EXPECT_EQ(queue->count(), 2);
 }
 
 TEST_F(DownloadQueue, AFileThatIsAnotherOneOnTheServerEndsItsDownload) {

@@ -63,6 +63,8 @@ TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
             return {.status = 302, .body = "", .headers = "Location: file:///etc/hostname\r\n"};
         if (request.path == "/misnamed")
             return {.body = request.body + "text", .headers = "Content-Encoding: UTF-8, aws-chunked\r\n"};
+        if (request.path == "/misnamed-packed")
+            return {.body = packed("unpacked"), .headers = "Content-Encoding: aws-chunked,gzip\r\n"};
         if (request.path == "/unknown") return {.body = "?", .headers = "Content-Encoding: compress\r\n"};
         if (request.path == "/guarded" && request.headers.contains("user-agent")) return {.body = "let in"};
         if (request.path == "/circle")
@@ -80,6 +82,7 @@ TEST(HttpRequest, ReturnsTheBodyOfASuccessfulAnswerAlone) {
         {"/moved", "HTTP/1.1 is only text here"},
         {"/away", "(null)"},    // no redirect leads to the machine's own files
         {"/misnamed", "text"},  // that is no packing
+        {"/misnamed-packed", "unpacked"},
         {"/unknown", "(null)"},
         {"/guarded", "let in"},
         {"/circle", "(null)"},
@@ -109,6 +112,7 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
     const std::string content = fileContent();
     const HttpServer server([&](const HttpServer::Request& request) -> HttpServer::Response {
         if (request.path == "/missing") return {.status = 404, .body = "an error page"};
+        if (request.path == "/portal") return {.body = "<html>Please log in</html>"};
         if (request.path == "/breaks" && request.count == 1) return {.body = content, .sentBytes = 100'000};
         if (request.path == "/overload" && request.count == 1) return {.status = 502, .body = "overload"};
         if (request.path == "/whole") return {.body = content};  // knows no ranges
@@ -150,6 +154,8 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
 
     EXPECT_FALSE(download("/missing", "d", nullptr));
     EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("d")))) << "an error page is no part of the file";
+    EXPECT_FALSE(download("/portal", "d", nullptr));
+    EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("d")))) << "nor is a login page";
     EXPECT_FALSE(download("/file", "e", "0123"_S));
     EXPECT_FALSE(BaseFile::fileExistsAtPath(str(folder.path("e")))) << "another file than the expected one";
     EXPECT_FALSE(download("/file", "no/such/folder", nullptr));

@@ -39,7 +39,7 @@ void EarlyRequests::forgetEnded() {
 }
 
 bool EarlyRequests::isFullBeside(BaseString* url) {
-    constexpr int most = 4;
+    const int most = std::getenv("ONE") ? 0 : 4;
     forgetEnded();
     return std::ranges::count_if(requests_, [=](const Request& other) { return !other.url->isEqual(url); }) >= most;
 }
@@ -86,6 +86,11 @@ bool EarlyRequests::waitFor(const Request& request, const std::function<bool()>&
 
 void EarlyRequests::cancel() {
     for (const Request& request : requests_) *request.isCancelled = true;
+}
+
+void EarlyRequests::cancel(BaseString* url) {
+    for (const Request& request : requests_)
+        if (request.url->isEqual(url)) *request.isCancelled = true;
 }
 
 void EarlyRequests::endIdleThreads() {

@@ -37,6 +37,7 @@ public:
                                      const std::function<bool()>& isNeeded);
     /// Gives up what is under way, and forgets what has arrived.
     void cancel();
+    void cancel(BaseString* url);
     /// Ends the threads if there was no request since the last call.
     void endIdleThreads();
 

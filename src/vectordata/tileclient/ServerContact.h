@@ -38,6 +38,8 @@ public:
     void endIdleThreads() { earlyRequests_.endIdleThreads(); }
     /// For a tile whose task comes soon: `ask` then has the answer, or waits for the rest of it.
     void askEarly(BaseString* url, const ServerTask& task);
+    /// The tile is no longer needed, or has been had in another way.
+    void dropEarlyAnswer(BaseString* url) { earlyRequests_.cancel(url); }
     /// Call after each tile that is as it should be.
     void noteTile() { hasLastTile_ = true; }
 

@@ -113,8 +113,10 @@ void TileCache::readTag(SQLWrapper* database) {
     };
     const std::lock_guard changing(newTilesMutex_);
     std::erase_if(newTiles_, isOutdated);
-    for (const auto& [id, tile] : newTiles_)
-        if (tile.md5 && isSameEdition) tagTiles_->insert(static_cast<uint32_t>(id));
+    for (auto& [id, tile] : newTiles_) {
+        tile.isValid = tile.isValid && isSameEdition;
+        if (tile.isValid) tagTiles_->insert(static_cast<uint32_t>(id));
+    }
     hasUnsavedTiles_ = !newTiles_.empty();
     size_.set(BaseFile::fileSizeAtPath(file_) + newBytes_);
 }

@@ -174,6 +174,7 @@ private:
     struct NewTile {
         Retained<BaseString> md5;
         Retained<BaseObject> data;
+        bool isValid = false;  ///< under the current tag
 
         Row row() const;
     };

@@ -124,7 +124,7 @@ bool TileCache::store(uint32_t id, BaseString* md5, BaseObject* data) {
     if (isReplaced(database_)) return false;
     {
         const std::lock_guard changing(newTilesMutex_);
-        newTiles_[signedId(id)] = {md5, data};
+        newTiles_[signedId(id)] = {md5, data, md5 != nullptr};
     }
     newBytes_.set(newBytes_ + lengthOf(data));
     size_.set(size_ + costOfRow(lengthOf(data)) - (old ? costOfRow(old->length) : 0));

@@ -241,8 +241,11 @@ TaskResult VDDatabaseServerSource::dispatch(Task& task) {
             return cache_->commit() ? kTaskDone : failTask("the cache cannot be saved"_S);
         case Job::kGetTilesInfo:
             return getTilesInfo(task);
-        case Job::kDownloadOneTile:
-            return downloadOneTile(task);
+        case Job::kDownloadOneTile: {
+            const TaskResult result = downloadOneTile(task);
+            contact_.dropEarlyAnswer(addressOf(task));  // of a tile that another program has brought meanwhile
+            return result;
+        }
         case Job::kSetStatus:
             return closeArea(task);
         case Job::kFindOutdatedCache:

@@ -160,6 +160,7 @@ void VDDatabaseServerSource::queueDownloads(const Task& batch, CompactNumberSet*
         BaseDictionary* tile = tileFromEntry(entry);
         tile->setObjectForKey(number, "ID"_S);
         tile->setObjectForKey(area, "area"_S);
+        tile->setObjectForKey(cache_->tag(), "edition"_S);
         tasks_.add(Job::kDownloadOneTile, batch.priority, tile, batch.owner);
     }
     if (!parents->isEmpty())
@@ -201,6 +202,8 @@ TaskResult VDDatabaseServerSource::downloadOneTile(Task& task) {
     const auto id = static_cast<uint32_t>(task.arguments->longLongForKey("ID"_S));
     const int64_t number = TileCache::signedId(id);
     if (cache_->tagTiles().contains(id)) return kTaskDone;
+    // Another program may have begun the next edition, under which this tile would count as new.
+    if (!objectsAreEqual(task.arguments->stringForKey("edition"_S, cache_->tag()), cache_->tag())) return kTaskFailed;
 
     auto* code = task.arguments->objectForKey<BaseNumber>("code"_S);
     BaseString* checksum = code ? str(code->text()) : task.arguments->stringForKey("checksum"_S, ""_S);

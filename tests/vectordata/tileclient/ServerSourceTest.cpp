@@ -201,19 +201,39 @@ TEST_F(ServerSource, AsksForAHundredTilesAtATimeAndRewritesOnlyTheirAddresses) {
     EXPECT_EQ(mirror.requests("/tiles/data").size(), 100 + lastBatch()->arrayForKey("tiles"_S)->count());
 }
 
-TEST_F(ServerSource, AsksForFiveTilesAtATime) {
-    std::atomic<int> askedNow = 0, mostAsked = 0;
-    server.serve("/tiles/data/0/0/", [&](const HttpServer::Request& request) {
-        const int asked = ++askedNow;
-        if (asked > mostAsked) mostAsked = asked;
-        std::this_thread::sleep_for(std::chrono::milliseconds(mostAsked < 5 ? 200 : 10));
-        --askedNow;
-        return HttpServer::Response{.body = contentOf(std::stoul(request.path.substr(request.path.rfind('/') + 1)))};
+TEST_F(ServerSource, AsksForFiveTilesAtATimeAlsoAfterAnotherProgramHasBroughtSome) {
+    std::mutex mutex;
+    std::set<uint32_t> askedNow;
+    std::size_t mostAsked = 0;
+    bool hasOtherBroughtSome = false;
+    server.serve("/tiles/data/0/", [&](const HttpServer::Request& request) {
+        const auto id = static_cast<uint32_t>(std::stoul(request.path.substr(request.path.rfind('/') + 1)));
+        std::unique_lock lock(mutex);
+        askedNow.insert(id);
+        mostAsked = std::max(mostAsked, askedNow.size());
+        if (mostAsked == 5 && !std::exchange(hasOtherBroughtSome, true)) {
+            TileCache theirs(str(folder.path("./0.db")));
+            EXPECT_TRUE(theirs.open());
+            for (const uint32_t tile : askedNow) {
+                const std::string content = contentOf(tile);
+                EXPECT_TRUE(theirs.store(tile, BaseMD5::md5HexOfBytes(content.data(), content.size()),
+                                         BaseBuffer::bufferWithBytes(content.data(), content.size())));
+            }
+            EXPECT_TRUE(theirs.commit());
+            mostAsked = 0;
+        }
+        const int delay = mostAsked < 5 ? 200 : 10;
+        lock.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+        lock.lock();
+        askedNow.erase(id);
+        return HttpServer::Response{.body = contentOf(id)};
     });
     keep("continent"_S, zurich, 6'000'000);
-    ASSERT_TRUE(start());
-    ASSERT_TRUE(reaches("continent"_S, kVDDownloaded));
-    EXPECT_EQ(mostAsked, 5);
+    EXPECT_TRUE(start());
+    EXPECT_TRUE(reaches("continent"_S, kVDDownloaded));
+    EXPECT_TRUE(hasOtherBroughtSome);
+    EXPECT_EQ(mostAsked, 5u);
     const std::size_t tiles = static_cast<std::size_t>(numberFrom("SELECT count(*) FROM tiles WHERE id >= 0"_S));
     EXPECT_EQ(requests("/tiles/data"), tiles) << "each once";
     stop();
@@ -471,8 +491,10 @@ TEST_F(ServerSource, SharesItsCacheWithAnotherProgram) {
     BaseBuffer* newer = BaseBuffer::bufferWithBytes("newer", 5);
     ASSERT_TRUE(ours.store(5, "e"_S, bytes) && ours.store(6, "f"_S, bytes));
     ASSERT_TRUE(theirs.saveMetadata(Dict(), "next"_S) && theirs.store(5, "g"_S, newer) && theirs.commit());
+    ours.followOtherPrograms();
+    ASSERT_TRUE(theirs.store(7, "h"_S, newer) && theirs.commit());
     EXPECT_TRUE(ours.commit());
-    EXPECT_EQ(ours.tagTiles().numbers(), std::vector<uint32_t>{5}) << "the others are of the last edition";
+    EXPECT_EQ(ours.tagTiles().numbers(), (std::vector<uint32_t>{5, 7})) << "the others are of the last edition";
     EXPECT_TRUE(objectsAreEqual(ours.data(5), newer));
 }
 
@@ -487,6 +509,21 @@ TEST_F(ServerSource, FollowsAnotherProgramThatCleansUpOrBeginsANewEdition) {
     publish("second");
     EXPECT_TRUE(theirs.saveMetadata(Dict(), "second"_S));
     EXPECT_TRUE(soon([&] { return has(zurich, "second"); }));
+}
+
+TEST_F(ServerSource, TakesNoTileOfAnEditionThatAnotherProgramHasReplacedMeanwhile) {
+    pace.commitDelay = 0;
+    const std::string first = pathOfTile(idAt(zurich, 0));
+    server.setFault(first, Fault::Silence);
+    lookAt(zurich);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(soon([&] { return requests(first) == 1; }));
+    publish("second");
+    TileCache theirs(str(folder.path("./0.db")));
+    ASSERT_TRUE(theirs.open() && theirs.saveMetadata(Dict(), "second"_S));
+    server.setFault(first, Fault::None);
+    for (int level = 0; level <= deepestLevel; ++level)
+        EXPECT_TRUE(soon([&] { return cached(zurich, level) == contentOf(idAt(zurich, level), "second"); })) << level;
 }
 
 TEST_F(ServerSource, BeginsAnewWithAForeignFileAndDeletesOnlyCachesThatNoSourceHas) {
