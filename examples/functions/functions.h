@@ -19,10 +19,10 @@ void keepOffline(const char* name, double latitude, double longitude, double met
  * is no network; 4: the disk is full. 0: no such area, or the server has never answered on this device. */
 int offlineStatus(const char* name);
 
-/* A notice stays until its end is told; a second one with the same id replaces it. Texts are keys, for translations of
- * the host's own. */
+/* Between mtCreate and mtInit, or the first notices are missed. A notice stays until its end is told or the user closes
+ * it; a second one with the same id replaces it. Texts are keys, for translations of the host's own. */
 void hearNotices(void (*show)(const char* id, const char* text, const char* detail), void (*remove)(const char* id));
-/* `things` is a JSON array with what the map knows about each thing that was tapped. */
+/* Once for each map. `things` is a JSON array with what the map knows about each thing that was tapped. */
 void hearTaps(void (*tapped)(double latitude, double longitude, const char* things));
 
 /* Between mtCreate and mtInit. */

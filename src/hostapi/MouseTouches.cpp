@@ -4,6 +4,7 @@
 
 #include "core/containers/BaseDictionary.h"
 #include "core/geometry/Angles.h"
+#include "core/values/BaseScreen.h"
 #include "graphics/touch/OGLTouchManager.h"
 
 namespace {
@@ -56,14 +57,16 @@ void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoi
         case Move:
             doMovesNameButtons_ |= (wParam & (Left | Right | Middle)) != 0;
             if (!hasLostRelease(wParam)) return move(point);
-            endDrag(point);
+            // Some hosts tell of the next move before the release of a tap.
+            isCloseToPress(point) ? endDrag(point) : loseDrag(point);
             endPinch();
             return endRotation();
         case LeftDown:
-            endDrag(point);
+            loseDrag(point);
             endPinch();
             endRotation();
             isLeftButtonDown_ = true;
+            leftPress_ = point;
             gestureButton_ = wParam & Left;
             return touchManager_->touchesBegan(touch(firstFinger, point));
         case LeftUp:
@@ -87,6 +90,11 @@ void MouseTouches::handle(uint32_t message, uint64_t wParam, platform::WindowPoi
     }
 }
 
+bool MouseTouches::isCloseToPress(Point mouse) const {
+    return std::hypot(mouse.x - leftPress_.x, mouse.y - leftPress_.y) <
+           BaseScreen::sharedInstance()->dragThresholdInPixels();
+}
+
 void MouseTouches::move(Point mouse) {
     if (isLeftButtonDown_) {
         touchManager_->touchesMoved(touch(firstFinger, mouse));
@@ -105,6 +113,12 @@ void MouseTouches::endDrag(Point mouse) {
     if (!std::exchange(isLeftButtonDown_, false)) return;
     touchManager_->touchesMoved(touch(firstFinger, mouse));
     touchManager_->touchesEnded(touch(firstFinger, mouse));
+}
+
+void MouseTouches::loseDrag(Point mouse) {
+    if (!std::exchange(isLeftButtonDown_, false)) return;
+    touchManager_->touchesMoved(touch(firstFinger, mouse));
+    touchManager_->touchesLost();
 }
 
 void MouseTouches::endPinch() {

@@ -11,7 +11,7 @@ class OGLTouchManager;
 /// Plays the fingers that the map expects, with the host's mouse: the left button drags with one finger, the right one
 /// pinches and the middle one turns with two, and the wheel zooms. One gesture runs at a time. A release can get
 /// lost, to a dialog or beside the window: so a press takes over, except that pinch and turn wait for each other, and a
-/// move ends the gesture if it says that the button isn't held.
+/// move ends the gesture if it says that the button isn't held. A press whose release was lost is no tap.
 ///
 /// Belongs to the library's handle, and with it to the main thread.
 class MouseTouches {
@@ -59,9 +59,11 @@ private:
 
     /// Whether the button of the gesture was let go unheard, as far as the host tells of buttons at all.
     bool hasLostRelease(uint64_t heldButtons) const { return doMovesNameButtons_ && (gestureButton_ & ~heldButtons); }
+    bool isCloseToPress(Point mouse) const;
     void move(Point mouse);
     // Each does nothing unless that gesture runs.
     void endDrag(Point mouse);
+    void loseDrag(Point mouse);
     void endPinch();
     void endRotation();
     void press(const Fingers& fingers);
@@ -73,6 +75,7 @@ private:
     uint64_t gestureButton_ = 0;           ///< as moves name it; 0 if its press didn't
     bool doMovesNameButtons_ = false;      ///< some hosts name them with presses alone
     bool isLeftButtonDown_ = false;
+    Point leftPress_;                   ///< where the left button came down last
     std::optional<Pinch> pinch_;        ///< while the right button is held
     std::optional<Rotation> rotation_;  ///< while the middle button is held; never together with a pinch
 };

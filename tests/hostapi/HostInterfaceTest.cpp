@@ -140,6 +140,28 @@ TEST_F(HostInterface, AMoveWithoutTheButtonEndsAGestureWhoseReleaseWasLost) {
     }
 }
 
+TEST_F(HostInterface, APressWhoseReleaseWasLostIsNoTap) {
+    start();
+    const auto isSatellite = [&] {
+        frame();
+        frame();
+        return ConfigurationManager::sharedInstance()->getIntValue("map.maptype"_S) == 2;
+    };
+    constexpr uint64_t left = 0x01;
+    mouse(LeftDown, mapTypeButton);
+    click(middle);
+    EXPECT_FALSE(isSatellite());
+    mouse(Move, middle, left);
+    mouse(LeftDown, mapTypeButton, left);
+    mouse(Move, middle, 0);
+    EXPECT_FALSE(isSatellite());
+
+    mouse(LeftDown, mapTypeButton, left);
+    mouse(Move, mapTypeButton, 0);
+    mouse(LeftUp, mapTypeButton, 0);
+    EXPECT_TRUE(isSatellite()) << "this host was told of the release before the move";
+}
+
 TEST_F(HostInterface, ASingleMoveBeforeTheReleaseIsADragAndNoTap) {
     startWithMark();
     mouse(LeftDown, {100, 100});

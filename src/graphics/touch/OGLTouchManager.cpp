@@ -47,6 +47,12 @@ void OGLTouchManager::touchesEnded(BaseDictionary* report) {
     startState(activeTouches_.size());
 }
 
+void OGLTouchManager::touchesLost() {
+    activeTouches_.clear();
+    if (state_) Retained(state_)->touchesEnded({});
+    startState(0);
+}
+
 void OGLTouchManager::scrollWheel(const LayerPoint& point, double delta) {
     if (OGLTouchHandler* handler = handlerAt(point, true, true)) handler->scrollWheel(delta);
 }

@@ -18,6 +18,8 @@ public:
     /// The report holds every finger that is down. The gesture sees it one report later.
     void touchesMoved(BaseDictionary* report);
     void touchesEnded(BaseDictionary* report);
+    /// All fingers are gone, but nobody saw them lift: that makes no tap.
+    void touchesLost();
     void scrollWheel(const LayerPoint& point, double delta);
 
 private:

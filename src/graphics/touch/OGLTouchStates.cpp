@@ -62,11 +62,11 @@ void OGLOneFingerState::touchesMoved(Touches touches) {
     cancelLongPress();
 }
 
-void OGLOneFingerState::touchesEnded(Touches) {
+void OGLOneFingerState::touchesEnded(Touches lifted) {
     handler_->gestureEnded();
     if (isEndedByLongPress_) return;
     finish(false);
-    if (!hasMoved_ && !isAfterTwoFingers_) handler_->tapWithLogging(start_->point);
+    if (!lifted.empty() && !hasMoved_ && !isAfterTwoFingers_) handler_->tapWithLogging(start_->point);
 }
 
 void OGLOneFingerState::finish(bool) {

@@ -19,7 +19,7 @@ public:
 
     /// Changes nothing where one of the gesture's fingers is missing.
     virtual void touchesMoved(Touches) {}
-    /// With the fingers that were lifted.
+    /// With the fingers that were lifted; none if they were lost.
     virtual void touchesEnded(Touches) {}
     virtual void finish(bool /*flag*/) {}
     virtual void willAddFinger() {}

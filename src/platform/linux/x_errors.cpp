@@ -93,8 +93,14 @@ int noteLostDisplay(Display* display) {
     return lostDisplayHandler.passOn(display);
 }
 
-/// What Xlib calls next for a lost display. Its own function ends the process.
-void stayAlive(Display*, void*) {}
+/// What Xlib calls next for a lost display, and only once. Its own function ends the process, but the host's must hear
+/// of it, since nothing else tells the host.
+void tellHost(Display* display, void*) {
+    std::unique_lock lock(watchesMutex);
+    const Watch watch = watches[display];
+    lock.unlock();
+    if (watch.exitHandler != _XDefaultIOErrorExit) watch.exitHandler(display, watch.exitHandlerData);
+}
 
 }  // namespace
 
@@ -116,7 +122,7 @@ XErrorGuard::XErrorGuard(Display* display) : display_(display) {
     }
     errorsBefore_ = watch.errors;
     lock.unlock();
-    if (isFirstOfDisplay) XSetIOErrorExitHandler(display, stayAlive, nullptr);
+    if (isFirstOfDisplay) XSetIOErrorExitHandler(display, tellHost, nullptr);
 }
 
 XErrorGuard::~XErrorGuard() {

@@ -47,7 +47,7 @@ constexpr int survived = 42;
         mtDestroy(map);
         XCloseDisplay(display);
     }
-    std::_Exit(hostsCalls == 2 ? survived : EXIT_FAILURE);
+    std::_Exit(hostsCalls == 3 ? survived : EXIT_FAILURE);
 }
 
 }  // namespace
