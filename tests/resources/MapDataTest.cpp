@@ -332,20 +332,33 @@ TEST_F(MapData, ATownHasItsNameAtItsDot) {
     }
 }
 
-TEST_F(MapData, LargeTownsComeFirst) {
-    const auto townsAround = [](int lod, BaseGeoPoint position = {8.55, 47.38}) {
-        std::set<std::string> names;
-        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt(position, lod)));
-        for (BaseBuffer* bytes : *tile->sections->objectAtIndex(0)->attributes)
+/// The names in the tile around a position.
+std::set<std::string> townsAround(int lod, BaseGeoPoint position = {8.55, 47.38}) {
+    std::set<std::string> names;
+    auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt(position, lod)));
+    for (auto* section : ItemsOf<VectorTile::Section>(tile->sections))
+        for (BaseBuffer* bytes : *section->attributes)
             names.insert(orEmpty(parseProtobufMessage<Geo::Locality>(bytes)->name.get())->utf8());
-        return names;
-    };
+    return names;
+}
+
+TEST_F(MapData, LargeTownsComeFirst) {
     EXPECT_TRUE(townsAround(2).contains("Zürich"));
     EXPECT_FALSE(townsAround(2).contains("Zug"));
     EXPECT_TRUE(townsAround(5).contains("Zug"));
     EXPECT_FALSE(townsAround(5, {8.54, 47.52}).contains("Bülach"));
     EXPECT_TRUE(townsAround(7, {8.54, 47.52}).contains("Bülach"));
     EXPECT_TRUE(townsAround(7, {15.28, -4.26}).contains("Brazzaville")) << "beside a larger one";
+    EXPECT_FALSE(townsAround(6, {-73.95, 40.65}).contains("Brooklyn"));
+    EXPECT_TRUE(townsAround(7, {-73.95, 40.65}).contains("Brooklyn")) << "a suburb comes last";
+}
+
+TEST_F(MapData, ATownOfBothSourcesStandsOnceAndWhereItIs) {
+    const BaseGeoPoint goteborg{11.97, 57.71}, merida{-71.16, 8.59}, southOfMerida{-71.13, 8.40};
+    EXPECT_TRUE(townsAround(7, goteborg).contains("Göteborg"));
+    EXPECT_FALSE(townsAround(7, goteborg).contains("Goteborg"));
+    EXPECT_TRUE(townsAround(7, merida).contains("Merida"));
+    EXPECT_FALSE(townsAround(7, southOfMerida).contains("Merida"));
 }
 
 using SatellitePicture = OffscreenGL;
