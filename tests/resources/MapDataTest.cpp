@@ -272,20 +272,19 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
     }
 }
 
-TEST_F(MapData, SummitsAreAsHighFromAfar) {
-    for (const BaseGeoPoint& summit :
-         {BaseGeoPoint{-16.64, 28.27}, {44.3, 39.7}, {15, 37.75}}) {  // Teide, Ararat, Etna
-        int height = 0;
-        for (int lod = 4; lod >= 0; --lod) {
-            TileCubic* tile = tileAt(summit, lod);
+TEST_F(MapData, TerrainHasItsSummitsAtAllLevels) {
+    constexpr int smoothed = 300;  // metres, where it lies at the edge of a tile
+    for (const auto& summit : readTable("summits.tsv")) {
+        const BaseGeoPoint position{std::stod(summit[1]), std::stod(summit[0])};
+        for (int lod = 0; lod <= 4; ++lod) {
+            BaseAutoreleaseInstance tilePool;
+            TileCubic* tile = tileAt(position, lod);
             auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), tile));
             terrain->undoRowFilter({256, 256});
-            const auto [x, y] = tile->localPointForCubicPoint(onFace(summit));
-            const int seen = valuesOf(terrain->matrice)[static_cast<int>(y * 256) * 256 + static_cast<int>(x * 256)];
-            EXPECT_GE(seen, height) << summit.longitude << " at level " << lod;
-            height = std::max(height, seen);
+            const auto [x, y] = tile->localPointForCubicPoint(onFace(position));
+            const int height = valuesOf(terrain->matrice)[static_cast<int>(y * 256) * 256 + static_cast<int>(x * 256)];
+            EXPECT_GE(height, std::stoi(summit[2]) - smoothed) << summit[3] << " at level " << lod;
         }
-        EXPECT_GT(height, 500) << summit.longitude;
     }
 }
 
