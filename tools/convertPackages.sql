@@ -28,6 +28,7 @@ WITH ends AS (
 )
 SELECT text FROM lines JOIN airports ON airports.id = airport
 WHERE type != 'closed' AND name NOT LIKE '%duplicate%' AND name NOT LIKE '%(closed%' AND name NOT LIKE '(bogus)%'
+      AND name NOT LIKE '%(under construction)%'
 ORDER BY airport, runway;
 
 .output highest-ground.tsv

@@ -26,10 +26,16 @@ function message() {
     return fields;
 }
 
-// Their places or their populations are those of others.
+// Their places or their populations are those of others, or Natural Earth has them under another name.
 const wrong = [
     "29.457 Puyang", "21.320 Zhongshan", "18.221 Dadonghai", "19.231 Nowrangapur", "29.448 Gorakhpur", "7.204 Budta",
-    "7.161 Malingao",
+    "7.161 Malingao", "35.209 Changzhi", "24.277 Jianshui", "30.551 Bahawalnagar", "22.225 Bārāsat", "24.529 Bagaha",
+    "51.121 Rossosh’", "36.319 Alvand", "34.778 Pasragad Branch", "34.790 Āzādshahr", "38.456 Ironville",
+    "38.413 Meads", "41.138 North Stamford", "40.718 North Peoria", "39.096 East Independence",
+    "33.414 Tempe Junction", "35.337 Enchanted Hills", "3.150 Kampung Baru Subang", "-1.242 City of Balikpapan",
+    "18.801 Rāmgundam", "51.367 Saint Peters", "36.383 Katsuta", "35.883 Yono", "25.077 Dubai", "40.583 Baotou",
+    "35.190 Xinxiang", "23.584 Muscat", "3.583 Buenaventura", "17.680 Visakhapatnam", "43.341 Zhanaozen",
+    "43.371 A Coruña", "11.006 Ormoc", "13.569 Sinnar", "37.553 Orūmīyeh", "36.207 Antakya",
 ];
 
 console.log("# Towns from GeoNames: from 20,000 inhabitants, in the Alps from 3,000. Latitude, longitude, population, name.");

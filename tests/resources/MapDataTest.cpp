@@ -272,20 +272,19 @@ TEST_F(MapData, WaterAndHeightsLieWhereTheyBelong) {
     }
 }
 
-TEST_F(MapData, SummitsAreAsHighFromAfar) {
-    for (const BaseGeoPoint& summit :
-         {BaseGeoPoint{-16.64, 28.27}, {44.3, 39.7}, {15, 37.75}}) {  // Teide, Ararat, Etna
-        int height = 0;
-        for (int lod = 4; lod >= 0; --lod) {
-            TileCubic* tile = tileAt(summit, lod);
+TEST_F(MapData, TerrainHasItsSummitsAtAllLevels) {
+    constexpr int smoothed = 300;  // metres, where it lies at the edge of a tile
+    for (const auto& summit : readTable("summits.tsv")) {
+        const BaseGeoPoint position{std::stod(summit[1]), std::stod(summit[0])};
+        for (int lod = 0; lod <= 4; ++lod) {
+            BaseAutoreleaseInstance tilePool;
+            TileCubic* tile = tileAt(position, lod);
             auto* terrain = parseProtobufMessage<Elevation::Tile>(contentOf(layer(5), tile));
             terrain->undoRowFilter({256, 256});
-            const auto [x, y] = tile->localPointForCubicPoint(onFace(summit));
-            const int seen = valuesOf(terrain->matrice)[static_cast<int>(y * 256) * 256 + static_cast<int>(x * 256)];
-            EXPECT_GE(seen, height) << summit.longitude << " at level " << lod;
-            height = std::max(height, seen);
+            const auto [x, y] = tile->localPointForCubicPoint(onFace(position));
+            const int height = valuesOf(terrain->matrice)[static_cast<int>(y * 256) * 256 + static_cast<int>(x * 256)];
+            EXPECT_GE(height, std::stoi(summit[2]) - smoothed) << summit[3] << " at level " << lod;
         }
-        EXPECT_GT(height, 500) << summit.longitude;
     }
 }
 
@@ -332,20 +331,33 @@ TEST_F(MapData, ATownHasItsNameAtItsDot) {
     }
 }
 
-TEST_F(MapData, LargeTownsComeFirst) {
-    const auto townsAround = [](int lod, BaseGeoPoint position = {8.55, 47.38}) {
-        std::set<std::string> names;
-        auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt(position, lod)));
-        for (BaseBuffer* bytes : *tile->sections->objectAtIndex(0)->attributes)
+/// The names in the tile around a position.
+std::set<std::string> townsAround(int lod, BaseGeoPoint position = {8.55, 47.38}) {
+    std::set<std::string> names;
+    auto* tile = parseProtobufMessage<VectorTile::Tile>(contentOf(layer(7), tileAt(position, lod)));
+    for (auto* section : ItemsOf<VectorTile::Section>(tile->sections))
+        for (BaseBuffer* bytes : *section->attributes)
             names.insert(orEmpty(parseProtobufMessage<Geo::Locality>(bytes)->name.get())->utf8());
-        return names;
-    };
+    return names;
+}
+
+TEST_F(MapData, LargeTownsComeFirst) {
     EXPECT_TRUE(townsAround(2).contains("Zürich"));
     EXPECT_FALSE(townsAround(2).contains("Zug"));
     EXPECT_TRUE(townsAround(5).contains("Zug"));
     EXPECT_FALSE(townsAround(5, {8.54, 47.52}).contains("Bülach"));
     EXPECT_TRUE(townsAround(7, {8.54, 47.52}).contains("Bülach"));
     EXPECT_TRUE(townsAround(7, {15.28, -4.26}).contains("Brazzaville")) << "beside a larger one";
+    EXPECT_FALSE(townsAround(6, {-73.95, 40.65}).contains("Brooklyn"));
+    EXPECT_TRUE(townsAround(7, {-73.95, 40.65}).contains("Brooklyn")) << "a suburb comes last";
+}
+
+TEST_F(MapData, ATownOfBothSourcesStandsOnceAndWhereItIs) {
+    const BaseGeoPoint goteborg{11.97, 57.71}, merida{-71.16, 8.59}, southOfMerida{-71.13, 8.40};
+    EXPECT_TRUE(townsAround(7, goteborg).contains("Göteborg"));
+    EXPECT_FALSE(townsAround(7, goteborg).contains("Goteborg"));
+    EXPECT_TRUE(townsAround(7, merida).contains("Merida"));
+    EXPECT_FALSE(townsAround(7, southOfMerida).contains("Merida"));
 }
 
 using SatellitePicture = OffscreenGL;

@@ -132,11 +132,87 @@ Encoding asHalves(const PixelBlock& pixels, bool areStacked) {
     return block;
 }
 
+// Two colours
+
+using MeanColor = std::array<float, 3>;
+
+float difference(const MeanColor& a, const MeanColor& b) {
+    float sum = 0;
+    for (std::size_t channel = 0; channel < a.size(); ++channel)
+        sum += (a[channel] - b[channel]) * (a[channel] - b[channel]);
+    return sum;
+}
+
+/// The means of the pixels that are like the one or the other of two that differ much.
+std::array<MeanColor, 2> colorsOf(const PixelBlock& pixels) {
+    const auto mostDifferent = [&](const MeanColor& color) {
+        return *std::ranges::max_element(pixels, {}, [&](const MeanColor& pixel) { return difference(pixel, color); });
+    };
+    const MeanColor one = mostDifferent(pixels[0]), other = mostDifferent(one);
+    std::array<MeanColor, 2> sums = {};
+    float counts[2] = {};
+    for (const MeanColor& pixel : pixels) {
+        const int group = difference(pixel, other) < difference(pixel, one);
+        ++counts[group];
+        for (std::size_t channel = 0; channel < pixel.size(); ++channel) sums[group][channel] += pixel[channel];
+    }
+    for (const int group : {0, 1})
+        for (float& value : sums[group]) value /= std::max(counts[group], 1.0f);
+    return sums;
+}
+
+/// One colour as it is, and the other in three steps of brightness. A decoder knows it by a red beyond five bits.
+Encoding asTwoColors(const PixelBlock& pixels, const MeanColor& plainMean, const MeanColor& steppedMean) {
+    constexpr int steps[] = {3, 6, 11, 16, 23, 32, 41, 64};
+    Color plain, stepped;
+    for (int channel = 0; channel < 3; ++channel) {
+        plain[channel] = quantized(plainMean[channel], 4);
+        stepped[channel] = quantized(steppedMean[channel], 4);
+    }
+    Encoding best{0, std::numeric_limits<float>::infinity()};
+    for (int table = 0; table < 8; ++table) {
+        Encoding block;
+        block.put(table >> 1, 34);
+        block.put(table & 1, 32);
+        for (int i = 0; i < 16; ++i) {
+            Encoding closest{0, std::numeric_limits<float>::infinity()};
+            for (int choice = 0; choice < 4; ++choice) {
+                Encoding pixel;
+                pixel.put(choice & 1, i % 4 * 4 + i / 4);
+                pixel.put(choice >> 1, i % 4 * 4 + i / 4 + 16);
+                for (int channel = 0; channel < 3; ++channel) {
+                    const int decoded = choice == 0 ? expanded(plain[channel], 4)
+                                                    : expanded(stepped[channel], 4) + (2 - choice) * steps[table];
+                    pixel.error += squaredError(decoded, pixels[i][channel]);
+                }
+                closest = better(closest, pixel);
+            }
+            block.bits |= closest.bits;
+            block.error += closest.error;
+        }
+        best = better(best, block);
+    }
+    const int high = plain[0] >> 2, low = plain[0] & 3;
+    best.put(high, 59);
+    best.put(low, 56);
+    if (high + low < 4)
+        best.put(1, 58);
+    else
+        best.put(7, 61);
+    best.put(plain[1] << 4 | plain[2], 48);
+    best.put(stepped[0] << 8 | stepped[1] << 4 | stepped[2], 36);
+    best.put(1, 33);
+    return best;
+}
+
 }  // namespace
 
 uint64_t encodeETC2(const PixelBlock& pixels) {
-    constexpr float unnoticedError = 16 * 3 * 2 * 2;
+    constexpr float unnoticedError = 16 * 3 * 2 * 2, smallError = 16 * 3 * 8 * 8;
     const Encoding gradient = asGradient(pixels);
     if (gradient.error <= unnoticedError) return gradient.bits;
-    return better(gradient, better(asHalves(pixels, false), asHalves(pixels, true))).bits;
+    const Encoding smooth = better(gradient, better(asHalves(pixels, false), asHalves(pixels, true)));
+    if (smooth.error <= smallError) return smooth.bits;
+    const auto [one, other] = colorsOf(pixels);
+    return better(smooth, better(asTwoColors(pixels, one, other), asTwoColors(pixels, other, one))).bits;
 }

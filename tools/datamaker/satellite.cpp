@@ -54,6 +54,9 @@ std::vector<Retained<TileCubic>> tilesToMake() {
     return tiles;
 }
 
+/// What is painted in: multiples of 17, which a texture keeps exactly where two colours meet.
+constexpr Picture::Value dryGreen = {153, 153, 119}, lakeBlue = {85, 136, 187};
+
 /// From 0 for the blue of water to 1.
 float landLikeness(const Picture::Value& colour) {
     return std::clamp((std::max(colour[0], colour[1]) - colour[2] + 25) / 20, 0.0f, 1.0f);
@@ -66,7 +69,6 @@ Picture::Value mixed(Picture::Value colour, const Picture::Value& other, float p
 
 /// The land goes on over the water beside it, and far from any, where the photograph misses islands, is a dry green.
 Picture landAlone(Picture picture) {
-    constexpr Picture::Value islands = {146, 144, 112};
     constexpr int reach = 3;  // values of the grid, over which a shore is blurred
     std::vector<bool> isLand;
     for (const Picture::Value& colour : picture.values) isLand.push_back(landLikeness(colour) > 0.9f);
@@ -90,20 +92,19 @@ Picture landAlone(Picture picture) {
             }
     }
     for (std::size_t i = 0; i < isLand.size(); ++i)
-        if (!isLand[i]) picture.values[i] = islands;
+        if (!isLand[i]) picture.values[i] = dryGreen;
     return picture;
 }
 
 /// The photograph blurs a shore over 15 km, and misses small islands. Water that has the colour of the land beside it
 /// is painted over, and so is land that has the colour of water; the deep sea, shallows and ice stay as they are.
 Picture::Value colourAt(const BaseGeoPoint& position, const Picture& picture, const Picture& land, float waterCover) {
-    constexpr Picture::Value water = {80, 126, 182};
     const Picture::Value colour = picture.at(position);
     const float landLike = landLikeness(colour);
     const float iceLike = std::clamp((std::ranges::min(colour) - 150) / 40, 0.0f, 1.0f);
     const float wrongLand = waterCover * landLike * (1 - iceLike),
                 wrongWater = (1 - waterCover) * std::min(2 * (1 - landLike), 1.0f) * (1 - iceLike);
-    const Picture::Value withWater = mixed(colour, water, wrongLand);
+    const Picture::Value withWater = mixed(colour, lakeBlue, wrongLand);
     return wrongWater > 0 ? mixed(withWater, land.at(position), wrongWater) : withWater;
 }
 

@@ -1,7 +1,8 @@
-// Terrain tiles from the relief grid ETOPO5.
+// Terrain tiles from the relief grid ETOPO5, and from a list of the summits that it cuts off.
 
 #include <bit>
 #include <limits>
+#include <map>
 #include <numeric>
 
 #include "core/formats/byteOrder.h"
@@ -11,6 +12,7 @@
 #include "datamaker/forEachInParallel.h"
 #include "datamaker/sources.h"
 #include "datamaker/water.h"
+#include "geography/geodesy/GeoCalculus.h"
 #include "vectordataengine/codec/ProtobufEngine.h"
 #include "vectordataengine/messages/Elevation.h"
 
@@ -21,6 +23,16 @@ using Heights = std::vector<float>;  ///< of a tile: metres in the middles of it
 
 constexpr int side = 256;  ///< cells
 constexpr int deepestLod = 4;
+
+struct Summit {
+    BaseGeoPoint position;
+    float metres;
+};
+
+struct Ground {
+    Relief relief;
+    std::multimap<double, Summit> summits = {};  ///< by latitude
+};
 
 /// A classic NetCDF file that ends with its one grid. The longitudes that it stores drift; the true ones are even.
 Relief readRelief(const std::string& path) {
@@ -82,18 +94,28 @@ void fillSea(Relief& relief, const std::vector<bool>& isSea) {
         }
 }
 
-/// The spline swings below the sea beside a steep coast. That must not pass for a depression.
-float heightAt(const BaseGeoPoint& position, const Relief& relief) {
-    const float height = relief.at(position)[0];
-    return height < 0 && relief.nearest(position)[0] >= 0 ? 0 : height;
+/// A summit is as wide as a cell of the deepest level, so that one has its height. From there on it falls off by half a
+/// metre in each.
+float heightAt(const BaseGeoPoint& position, const Ground& ground) {
+    constexpr double halfWidth = 2300, slope = 0.5, widest = 20'000, degrees = widest / 111'000;
+    float height = ground.relief.at(position)[0];
+    // The spline swings below the sea beside a steep coast. That must not pass for a depression.
+    if (height < 0 && ground.relief.nearest(position)[0] >= 0) height = 0;
+    for (auto entry = ground.summits.lower_bound(position.latitude - degrees);
+         entry != ground.summits.end() && entry->first < position.latitude + degrees; ++entry) {
+        const auto& [summit, metres] = entry->second;
+        const double distance = GeoCalculus::distanceBetween(summit, position);
+        height = std::max(height, static_cast<float>(metres - slope * std::max(0.0, distance - halfWidth)));
+    }
+    return height;
 }
 
-Heights sampledHeights(const TileCubic* tile, const Relief& relief) {
+Heights sampledHeights(const TileCubic* tile, const Ground& ground) {
     Heights heights;
     for (int y = 0; y < side; ++y)
         for (int x = 0; x < side; ++x) {
             const BasePointT<double> middle{(x + 0.5) / side, (y + 0.5) / side};
-            heights.push_back(heightAt(tile->cartesianPointForLocalPoint(middle).toGeoPoint(), relief));
+            heights.push_back(heightAt(tile->cartesianPointForLocalPoint(middle).toGeoPoint(), ground));
         }
     return heights;
 }
@@ -110,15 +132,15 @@ void addToParent(const TileCubic* child, const Heights& heights, Heights& parent
 
 /// The map only knows a tile's own cells, and lets the slope of the last two go on beyond its edge. That leads to the
 /// neighbour's cells, since the two on either side of an edge are set to one line, which comes closest to the four. On
-/// the levels that are seen from afar it lies above them.
-Heights meetingAtEdges(const TileCubic* tile, const Heights& heights, const Relief& relief) {
+/// the levels that are seen from afar, and at a summit, it lies above them.
+Heights meetingAtEdges(const TileCubic* tile, const Heights& heights, const Ground& ground) {
     const int samples = 1 << (deepestLod - tile->lod);  // across a cell
     const auto heightBeside = [&](int x, int y) {
         float highest = std::numeric_limits<float>::lowest();
         for (int i = 0; i < samples * samples; ++i) {
             const auto local = [&](int cell, int sample) { return (cell + (sample + 0.5) / samples) / side; };
             const BasePointT<double> place{local(x, i % samples), local(y, i / samples)};
-            highest = std::max(highest, heightAt(tile->cartesianPointForLocalPoint(place).toGeoPoint(), relief));
+            highest = std::max(highest, heightAt(tile->cartesianPointForLocalPoint(place).toGeoPoint(), ground));
         }
         return highest;
     };
@@ -148,10 +170,10 @@ Heights meetingAtEdges(const TileCubic* tile, const Heights& heights, const Reli
             for (int i = 0; i < columns * rows; ++i) visit((bottom + i / columns) * width + left + i % columns);
         };
         forEachCell([&](int cell) { missing = std::max(missing, summits[cell] - all[cell]); });
-        forEachCell([&](int cell) { all[cell] += missing; });
+        constexpr float smoothed = 300;
+        if (tile->lod < deepestLod || missing > smoothed) forEachCell([&](int cell) { all[cell] += missing; });
     };
     for (const int edge : {0, side}) {
-        if (tile->lod == deepestLod) break;
         for (const int otherEdge : {0, side}) raise(edge, otherEdge, 4, 4);
         for (int along = 4; along < side; ++along) {
             raise(edge, along, 4, 1);
@@ -183,14 +205,14 @@ BaseBuffer* encoded(const Heights& heights) {
 }
 
 /// Adds a tile and all below it.
-Heights addPyramid(TileCubic* tile, const Relief& relief, TileSet& tiles) {
+Heights addPyramid(TileCubic* tile, const Ground& ground, TileSet& tiles) {
     BaseAutoreleaseInstance pool;
     Heights heights;
     if (tile->lod == deepestLod)
-        heights = sampledHeights(tile, relief);
+        heights = sampledHeights(tile, ground);
     else
-        for (TileCubic* child : *tile->children()) addToParent(child, addPyramid(child, relief, tiles), heights);
-    tiles.add(tile, encoded(meetingAtEdges(tile, heights, relief)));
+        for (TileCubic* child : *tile->children()) addToParent(child, addPyramid(child, ground, tiles), heights);
+    tiles.add(tile, encoded(meetingAtEdges(tile, heights, ground)));
     return heights;
 }
 
@@ -198,12 +220,14 @@ Heights addPyramid(TileCubic* tile, const Relief& relief, TileSet& tiles) {
 
 void writeTerrain(const Sources& sources, const std::string& path) {
     ensureElevationMessagesRegistered();
-    Relief relief = readRelief(sources.relief);
-    fillTrench(relief);
-    fillSea(relief, seaMask(relief, readWater(sources, Water::Seas)));
+    Ground ground{readRelief(sources.relief)};
+    fillTrench(ground.relief);
+    fillSea(ground.relief, seaMask(ground.relief, readWater(sources, Water::Seas)));
+    for (const TableRow& row : readTable(sources.project + "/summits.tsv"))
+        ground.summits.emplace(row.number(0), Summit{row.position(0), static_cast<float>(row.number(2))});
     TileSet tiles;
     const auto faces = tilesOfLevel(0);
-    forEachInParallel(faces.size(), [&](std::size_t i) { addPyramid(faces[i], relief, tiles); });
+    forEachInParallel(faces.size(), [&](std::size_t i) { addPyramid(faces[i], ground, tiles); });
 
     VectorDatabaseWriter database(path, editionTime);
     database.describe(nullptr, identityOf("terrain", "Terrain"));

@@ -1,7 +1,9 @@
 #include "datamaker/townList.h"
 
 #include <algorithm>
+#include <limits>
 
+#include "datamaker/Page.h"
 #include "datamaker/Shapefile.h"
 #include "datamaker/sources.h"
 #include "geography/geodesy/GeoCalculus.h"
@@ -14,10 +16,21 @@ constexpr struct {
     uint32_t leastPopulation;
 } levels[] = {{1, 5'000'000}, {3, 1'000'000}, {4, 300'000}, {7, 100'000}, {9, 20'000}, {99, 2000}, {99, 2000}, {99, 0}};
 
+/// Without accents, signs and the letters that spellings differ in most: "Kyzylorda" and "Qyzylorda".
+std::string lettersOf(const std::string& name) {
+    const BaseAutoreleaseInstance pool;
+    std::string letters;
+    for (const char letter : str(name)->normalizedString(NormalForm::NFD)->lowercaseString()->view())
+        if (letter >= 'a' && letter <= 'z' && letter != 'h')
+            letters += letter == 'y' ? 'i' : letter == 'q' ? 'k' : letter;
+    return letters;
+}
+
 Town rankedTown(const Shape& shape) {
     const bool hasLostLetters = shape.text("name").find('?') != std::string::npos;
     Town town{shape.parts[0][0], shape.text(hasLostLetters ? "nameascii" : "name"),
               static_cast<uint32_t>(std::max(0.0, shape.number("pop_max"))), 0};
+    town.letters = lettersOf(town.name);
     while (shape.number("scalerank") > levels[town.firstLod].lastRank ||
            town.population < levels[town.firstLod].leastPopulation)
         ++town.firstLod;
@@ -27,19 +40,45 @@ Town rankedTown(const Shape& shape) {
 Town furtherTown(const TableRow& row) {
     const BaseGeoPoint position = row.position(0);
     const auto population = static_cast<uint32_t>(std::clamp(row.number(2), 0.0, 1e8));
-    return {position, row.text(3), population,
-            population >= 30'000   ? 5
-            : population >= 10'000 ? 6
-                                   : 7,
-            population < 70'000};
+    Town town{position, row.text(3), population,
+              population >= 30'000   ? 5
+              : population >= 10'000 ? 6
+                                     : 7,
+              population < 70'000};
+    town.letters = lettersOf(town.name);
+    return town;
 }
 
-/// The same town by another name, or a quarter of it.
-bool takesIn(const Town& town, const Town& other) {
-    if (std::abs(town.position.latitude - other.position.latitude) > 0.3) return false;
-    const bool soundsAlike = town.name.compare(0, 4, other.name, 0, 4) == 0;
-    const double reach = std::max(soundsAlike ? 25'000.0 : 4000.0, 5 * std::sqrt(town.population));  // metres
-    return GeoCalculus::distanceBetween(town.position, other.position) < reach;
+/// How far a town extends with its suburbs, in metres.
+double reachOf(const Town& town) { return 5 * std::sqrt(town.population); }
+
+/// What a town of GeoNames is to one of Natural Earth; the larger counts.
+enum class Kinship { None, Suburb, SameTown, Namesake };
+
+/// The distance is in metres.
+Kinship kinshipOf(const Town& town, const Town& ranked, double distance) {
+    if (distance < 35'000 && town.letters == ranked.letters) return Kinship::Namesake;
+    const bool soundsAlike = town.letters.compare(0, 4, ranked.letters, 0, 4) == 0;
+    if (distance < (soundsAlike ? 25'000 : std::clamp(reachOf(ranked), 4000.0, 7000.0))) return Kinship::SameTown;
+    return distance < reachOf(ranked) ? Kinship::Suburb : Kinship::None;
+}
+
+struct Kin {
+    Kinship kinship = Kinship::None;
+    double distance = std::numeric_limits<double>::infinity();
+    Town* town = nullptr;
+};
+
+Kin closestKin(const Town& town, std::vector<Town>& rankedTowns) {
+    Kin closest;
+    for (Town& ranked : rankedTowns) {
+        if (std::abs(ranked.position.latitude - town.position.latitude) > 0.35) continue;
+        const double distance = GeoCalculus::distanceBetween(ranked.position, town.position);
+        const Kinship kinship = kinshipOf(town, ranked, distance);
+        if (std::pair(kinship, -distance) > std::pair(closest.kinship, -closest.distance))
+            closest = {kinship, distance, &ranked};
+    }
+    return closest;
 }
 
 /// Whether a name is a plain one with accents on up to two of its letters.
@@ -61,12 +100,18 @@ std::vector<Town> readTowns(const Sources& sources) {
          readShapefile(sources.naturalEarth + "populated_places_simple", {"name", "nameascii", "pop_max", "scalerank"}))
         towns.push_back(rankedTown(shape));
     for (const TableRow& row : readTable(sources.project + "/towns.tsv")) {
-        const Town town = furtherTown(row);
-        const auto known = std::ranges::find_if(towns, [&](const Town& ranked) { return takesIn(ranked, town); });
-        if (known == towns.end())
+        Town town = furtherTown(row);
+        const auto [kinship, distance, known] = closestKin(town, towns);
+        if (kinship <= Kinship::Suburb) {
+            if (kinship == Kinship::Suburb) town.firstLod = deepestPage;
             further.push_back(town);
-        else if (known->firstLod > 2 && addsAccentsTo(town.name, known->name))  // great cities go by English names
+            continue;
+        }
+        if (known->firstLod > 2 && addsAccentsTo(town.name, known->name))  // great cities go by English names
             known->name = town.name;
+        // Where the two differ by more than the size of a city, Natural Earth is wrong.
+        if (kinship == Kinship::Namesake && distance > std::clamp(reachOf(*known), 8500.0, 10'000.0))
+            known->position = town.position;
     }
     const auto sortByImportance = [](std::vector<Town>& list) {
         std::ranges::stable_sort(list, {}, [](const Town& town) { return std::pair(town.firstLod, ~town.population); });

@@ -53,4 +53,14 @@ TEST_F(ETC2Encoder, SpeckledHalvesComeBack) {
     }
 }
 
+TEST_F(ETC2Encoder, ShoresOfAnyShapeComeBack) {
+    for (int round = 0; round < 500; ++round) {
+        const float red = between(20, 235);
+        PixelBlock pixels;
+        for (auto& pixel : pixels)
+            pixel = between(0, 1) ? std::array{red, 126.0f, 182.0f} : std::array{255 - red, 200.0f, between(50, 60)};
+        ASSERT_LE(largestError(pixels), 15) << round;
+    }
+}
+
 }  // namespace
