@@ -10,6 +10,7 @@
 #include "core/sql/copyInMemory.h"
 #include "core/sql/inTransaction.h"
 #include "core/sql/isOutOfReach.h"
+#include "core/threads/BaseAsyncLambda.h"
 #include "core/threads/BaseTimer.h"
 #include "geography/waypointKeys.h"
 #include "vectorengine/data/VEDataKind.h"
@@ -36,8 +37,8 @@ CREATE TABLE zones (id INTEGER PRIMARY KEY, zone_name TEXT, zone_class INTEGER, 
 CREATE TABLE airspaces_files (id INTEGER PRIMARY KEY, user_tag TEXT, file_type TEXT, file_content BLOB);
 CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
 
-/// Gives the table what it lacks where another program has made it, as SQLite's `.import` does from a CSV file. True if
-/// there was anything.
+/// Gives the table what it lacks where another program has made it, as SQLite's `.import` does from a CSV file. What is
+/// new stands behind the rest, so that the same file can be imported again. True if there was anything.
 bool completeTable(SQLWrapper* file) {
     std::set<std::string, std::less<>> present;  // without capitals, which SQLite ignores too
     auto* quoted = make<BaseArray>();
@@ -53,7 +54,7 @@ bool completeTable(SQLWrapper* file) {
         BaseString* columns = BaseString::componentsJoinedByString(quoted, ", "_S);
         changes = formatted(
                       "ALTER TABLE waypoints RENAME TO imported_waypoints;"
-                      "CREATE TABLE waypoints(id INTEGER PRIMARY KEY, %S);"
+                      "CREATE TABLE waypoints(%S, id INTEGER PRIMARY KEY);"
                       "INSERT INTO waypoints(%S) SELECT %S FROM imported_waypoints;"
                       "DROP TABLE imported_waypoints;",
                       columns, columns, columns)
