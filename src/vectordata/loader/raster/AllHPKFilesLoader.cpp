@@ -103,6 +103,7 @@ public:
             if (!picture.isStandIn && !hasGaps(picture)) return joined(pictures);
             unfinished.emplace_back(file, picture);
         }
+        // What is coarser lies below all of these, wherever it comes from.
         for (auto& [file, picture] : unfinished) {
             if (picture.isStandIn) pictures.push_back(picture);
             while (picture.image && hasGaps(picture)) {
