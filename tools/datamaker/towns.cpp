@@ -65,10 +65,10 @@ private:
     bool hasRoom(const Town& town, const std::vector<Name>& names) const {
         constexpr Box elbowRoom = Box::around(22, 11);
         constexpr uint32_t greatCity = 5'000'000;
-        if (townsAlone.crowding(town.position, elbowRoom) > 0) return false;
-        if (page.lod == deepestPage) return true;
         const auto isClear = [&](const Name& name) { return !page.touchesLabel(town.position, name.box, 1); };
-        if (town.population >= greatCity && std::ranges::any_of(names, isClear)) return true;
+        const bool needsLittle = town.population >= greatCity && std::ranges::any_of(names, isClear);
+        if (townsAlone.crowding(town.position, needsLittle ? dot : elbowRoom) > 0) return false;
+        if (needsLittle || page.lod == deepestPage) return true;
         double leastCost = std::numeric_limits<double>::infinity();
         for (const Name& name : names) leastCost = std::min(leastCost, distanceCost(name) + crowding(town, name, 1));
         return town.isMinor ? leastCost + page.crowding(town.position, dot) <= 80 : leastCost <= 400;
