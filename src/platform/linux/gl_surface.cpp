@@ -149,8 +149,11 @@ void destroyWindow(const NativeWindow& window) {
 bool isClosed(const NativeWindow& window) {
     XErrorGuard guard(displayOf(window));
     XWindowAttributes attributes;
-    return XErrorGuard::isLost(displayOf(window)) ||
-           !XGetWindowAttributes(displayOf(window), windowOf(window), &attributes);
+    if (!XErrorGuard::isLost(displayOf(window)) &&
+        XGetWindowAttributes(displayOf(window), windowOf(window), &attributes))
+        return false;
+    guard.succeeded();  // notes what happened
+    return true;
 }
 
 WindowFrame insideOf(const NativeWindow& window) {
@@ -232,7 +235,7 @@ GLContext createContext(const NativeWindow& window) {
 }
 
 bool makeCurrent(const NativeWindow& window, GLContext context) {
-    if (XErrorGuard::isLost(displayOf(window))) return false;
+    if (isClosed(window)) return false;  // else the driver makes buffers of any size, and may crash
     XErrorGuard guard(displayOf(window));
     releaseEGL();
     return glXMakeCurrent(displayOf(window), windowOf(window), static_cast<GLXContext>(context));

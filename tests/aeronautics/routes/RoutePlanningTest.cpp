@@ -629,7 +629,7 @@ TEST_F(RouteLegs, FollowTheSettingsOfTheirTimesAtOnce) {
     const double level = time();
     settings.set(setting::accountForClimbs, true);
     EXPECT_TRUE(runsUntil([&] { return time() > level + 10; }));
-    settings.set(setting::roundTimesUp, true);
+    settings.set(setting::roundTimesUp, "true"_S);
     EXPECT_TRUE(runsUntil([&] { return time() == 240; }));
 }
 

@@ -62,6 +62,18 @@ TEST(LostDisplay, EndsThePictureButNotTheProcess) {
     EXPECT_EXIT(connectAnewWhenTheServerDies(), testing::ExitedWithCode(survived), "");
 }
 
+TEST(ClosedWindow, IsDrawnOnNoMore) {
+    const platform::NativeWindow other = platform::createWindow("Another", {});
+    if (!other) GTEST_SKIP() << "There is no display";
+    const platform::NativeWindow window = platform::createWindow("Host", {}, other);
+    const platform::GLContext context = platform::createContext(window);
+    platform::destroyWindow(window);
+    EXPECT_FALSE(platform::makeCurrent(window, context));
+    EXPECT_NE(platform::lastErrorDescription(), "");
+    platform::deleteContext(window, context);
+    platform::destroyWindow(other);
+}
+
 TEST(Screen, IsAsFineAsTheDesktopSays) {
     auto* display = XOpenDisplay(nullptr);
     if (!display) GTEST_SKIP() << "There is no display";
