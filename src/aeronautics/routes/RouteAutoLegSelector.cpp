@@ -216,7 +216,9 @@ int32_t RouteAutoLegSelector::legFlown(bool wasUnseen) {
     const int32_t next = isPast ? active + 1 : active;
     if (!isPast && choice_ == Choice::Followed) return active;
 
-    const bool hasTurnedBack = left > ellipsoidDistance(nearest_, waypoint) + turnedBackWay;
+    // Circuits at the field where the leg begins lead to and fro.
+    const bool isAtBeginning = active > 0 && ellipsoidDistance(position, waypointAt(active - 1)) < farFromDeparture;
+    const bool hasTurnedBack = !isAtBeginning && left > ellipsoidDistance(nearest_, waypoint) + turnedBackWay;
     if (!wasUnseen && !hasTurnedBack) return next;
     const double course = wasUnseen ? aircraft_.courseOfFlight() : initialCourse(nearest_, position);
     if (wasUnseen) nearest_ = position;

@@ -684,6 +684,15 @@ TEST_F(ActiveLeg, LeadsHomeWhenTheAircraftTurnsBackLongBeforeTheTurningPoint) {
     EXPECT_EQ(route->getSelectedLeg(), 2);
 }
 
+TEST_F(ActiveLeg, StaysDuringCircuitsAtTheDeparture) {
+    Route* route = use(store(routeThrough({{atSea(0)}, {atSea(20'000)}, {atSea(-40'000)}}), "Trip.rte"));
+    for (const double side : {0, 1500})
+        for (const double along : {0, 1500, 3000, 1500, 0, -1500, -3000, -1500, 0}) {
+            flyTo(atSea(along, side), false, 50, 90);
+            EXPECT_LE(route->getSelectedLeg(), 1) << along;
+        }
+}
+
 TEST_F(ActiveLeg, LeadsToTheSamePlaceWhenWaypointsBeforeItMerge) {
     for (const auto& [dragged, onto, left] : {std::tuple{1, 2, "A B D"}, {1, 0, "A C D"}}) {
         Route* route = use(store(threeLegs(), "Trip.rte"));
