@@ -194,8 +194,7 @@ bool Loader::followFile() {
     BaseAutoreleaseInstance pool;
     if (!BaseFile::fileExistsAtPath(path_)) return true;  // to open it would make an empty one
     if (isWaiting_ || isOutOfReach(path_)) {
-        if (SQLWrapper* known = known_.get()) useFile(known);
-        tellAgainLater();
+        useKnownContent();
         return false;
     }
     if (!database()) return openOrMake();
@@ -207,7 +206,12 @@ bool Loader::followFile() {
 
 void Loader::avoidWaiting() {
     SQLWrapper* known = known_.get();
-    if (known && database() != known && isOutOfReach(path_)) followFile();
+    if (known && database() != known && isOutOfReach(path_)) useKnownContent();
+}
+
+void Loader::useKnownContent() {
+    if (SQLWrapper* known = known_.get()) useFile(known);
+    tellAgainLater();
 }
 
 void Loader::tellAgainLater() {

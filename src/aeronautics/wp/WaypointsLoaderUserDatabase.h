@@ -32,6 +32,8 @@ private:
 
     bool openOrMake();
     void use(SQLWrapper* file);
+    /// Until the file can be read again.
+    void useKnownContent();
     void tellAgainLater();
     void rememberContent();
     uint64_t identityOfPresentFile() const;

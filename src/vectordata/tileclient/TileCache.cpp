@@ -102,12 +102,15 @@ int64_t TileCache::nextSerialNumber() {
 void TileCache::readTag(SQLWrapper* database) {
     BaseString* tag = nullptr;
     BaseBuffer* tiles = nullptr;
+    isInTransaction_ = false;
     database->executeQuery("PRAGMA data_version"_S, &dataVersion_);
-    database->executeQuery("SELECT current_tag, tag_tiles_list FROM bake"_S, &tag, &tiles);
+    if (!database->executeQuery("SELECT current_tag, tag_tiles_list FROM bake"_S, &tag, &tiles)) {
+        dataVersion_ = 0;  // what is known still holds, and the next look reads anew
+        return;
+    }
     const bool isSameEdition = objectsAreEqual(tag_, tag);  // else another program has begun a new one
     tag_ = tag;
     tagTiles_ = decodeTileList(tiles);
-    isInTransaction_ = false;
     const auto isOutdated = [&](const auto& tile) {  // the file has its successor
         return !isSameEdition && tagTiles_->contains(static_cast<uint32_t>(tile.first));
     };

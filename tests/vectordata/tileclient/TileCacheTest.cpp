@@ -54,6 +54,22 @@ TEST_F(TileCacheTest, NotesAnAreaWhileAnotherProgramBeginsANewEdition) {
     other = nullptr;
 }
 
+TEST_F(TileCacheTest, StillKnowsItsTilesWhenTheFileCannotBeReadAfterAChange) {
+    fill();
+    TileCache cache(path);
+    ASSERT_TRUE(cache.open() && cache.endTransaction());
+    SQLWrapper* other = otherProgram();
+    for (const char* change : {"ALTER TABLE bake RENAME TO hidden", "ALTER TABLE hidden RENAME TO bake"}) {
+        ASSERT_TRUE(other->executeQuery(str(change)));
+        cache.followOtherPrograms();
+        EXPECT_STREQ(orEmpty(cache.tag())->utf8(), "tag") << change;
+        EXPECT_EQ(cache.tagTiles().numbers().size(), tileCount) << change;
+    }
+    ASSERT_TRUE(other->executeQuery("UPDATE bake SET current_tag='next'"_S));
+    cache.followOtherPrograms();
+    EXPECT_STREQ(cache.tag()->utf8(), "next");
+}
+
 TEST_F(TileCacheTest, FindsTheDamageThatSQLiteTakesForAFullDisk) {
     fill();
     // The last page of a tile leads to one that doesn't exist. Whoever moves it is told of a full disk.
