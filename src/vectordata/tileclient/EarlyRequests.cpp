@@ -39,7 +39,7 @@ void EarlyRequests::forgetEnded() {
 }
 
 bool EarlyRequests::isFullBeside(BaseString* url) {
-    const int most = std::getenv("ONE") ? 0 : 4;
+    constexpr int most = 4;
     forgetEnded();
     return std::ranges::count_if(requests_, [=](const Request& other) { return !other.url->isEqual(url); }) >= most;
 }

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "ServedWorld.h"
 #include "core/formats/BaseMD5.h"
 #include "core/io/BaseFile.h"
