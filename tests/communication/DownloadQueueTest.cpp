@@ -200,7 +200,7 @@ TEST_F(DownloadQueue, NothingFollowsADeletionThoughTheFileHasJustArrived) {
     queue->stop(0, true);
     ASSERT_TRUE(runsUntil([&] { return stateAt(0) == RequestStateCancelled; }));
     add("/b", "b");
-    ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateFinished; }));
+    ASSERT_TRUE(runsUntil([&] { return stateAt(1) == RequestStateFinished && !completed.empty(); }));
     EXPECT_EQ(completed.size(), 1u) << "the other file alone";
     for (BaseDictionary* told : *states->all)
         EXPECT_FALSE(told->intForKey("DOWNLOAD_STATE"_S) == RequestStateFinished &&

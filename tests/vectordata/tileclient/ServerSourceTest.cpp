@@ -203,17 +203,33 @@ TEST_F(ServerSource, AsksForAHundredTilesAtATimeAndRewritesOnlyTheirAddresses) {
     EXPECT_EQ(mirror.requests("/tiles/data").size(), 100 + lastBatch()->arrayForKey("tiles"_S)->count());
 }
 
-TEST_F(ServerSource, AsksForFiveTilesAtATimeAlsoAfterAnotherProgramHasBroughtSome) {
+TEST_F(ServerSource, AsksForFiveTilesAtATime) {
+    std::atomic<int> askedNow = 0, mostAsked = 0;
+    server.serve("/tiles/data/0/0/", [&](const HttpServer::Request& request) {
+        const int asked = ++askedNow;
+        if (asked > mostAsked) mostAsked = asked;
+        std::this_thread::sleep_for(std::chrono::milliseconds(mostAsked < 5 ? 200 : 10));
+        --askedNow;
+        return HttpServer::Response{.body = contentOf(std::stoul(request.path.substr(request.path.rfind('/') + 1)))};
+    });
+    keep("continent"_S, zurich, 6'000'000);
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(reaches("continent"_S, kVDDownloaded));
+    EXPECT_EQ(mostAsked, 5);
+    const std::size_t tiles = static_cast<std::size_t>(numberFrom("SELECT count(*) FROM tiles WHERE id >= 0"_S));
+    EXPECT_EQ(requests("/tiles/data"), tiles) << "each once";
+    stop();
+}
+
+TEST_F(ServerSource, AsksForSeveralTilesAtATimeAlsoAfterAnotherProgramHasBroughtSome) {
     std::mutex mutex;
     std::set<uint32_t> askedNow;
-    std::size_t mostAsked = 0;
-    bool hasOtherBroughtSome = false;
-    server.serve("/tiles/data/0/", [&](const HttpServer::Request& request) {
+    int timesFiveWereAsked = 0;
+    server.serve("/tiles/data/0/0/", [&](const HttpServer::Request& request) {
         const auto id = static_cast<uint32_t>(std::stoul(request.path.substr(request.path.rfind('/') + 1)));
         std::unique_lock lock(mutex);
         askedNow.insert(id);
-        mostAsked = std::max(mostAsked, askedNow.size());
-        if (mostAsked == 5 && !std::exchange(hasOtherBroughtSome, true)) {
+        if (askedNow.size() == 5 && ++timesFiveWereAsked == 1) {
             TileCache theirs(str(folder.path("./0.db")));
             EXPECT_TRUE(theirs.open());
             for (const uint32_t tile : askedNow) {
@@ -222,9 +238,9 @@ TEST_F(ServerSource, AsksForFiveTilesAtATimeAlsoAfterAnotherProgramHasBroughtSom
                                          BaseBuffer::bufferWithBytes(content.data(), content.size())));
             }
             EXPECT_TRUE(theirs.commit());
-            mostAsked = 0;
+            askedNow.clear();
         }
-        const int delay = mostAsked < 5 ? 200 : 10;
+        const int delay = timesFiveWereAsked < 2 ? 200 : 10;
         lock.unlock();
         std::this_thread::sleep_for(std::chrono::milliseconds(delay));
         lock.lock();
@@ -233,11 +249,11 @@ TEST_F(ServerSource, AsksForFiveTilesAtATimeAlsoAfterAnotherProgramHasBroughtSom
     });
     keep("continent"_S, zurich, 6'000'000);
     EXPECT_TRUE(start());
+    EXPECT_TRUE(soon([&] {
+        const std::lock_guard lock(mutex);
+        return timesFiveWereAsked > 1;
+    }));
     EXPECT_TRUE(reaches("continent"_S, kVDDownloaded));
-    EXPECT_TRUE(hasOtherBroughtSome);
-    EXPECT_EQ(mostAsked, 5u);
-    const std::size_t tiles = static_cast<std::size_t>(numberFrom("SELECT count(*) FROM tiles WHERE id >= 0"_S));
-    EXPECT_EQ(requests("/tiles/data"), tiles) << "each once";
     stop();
 }
 
