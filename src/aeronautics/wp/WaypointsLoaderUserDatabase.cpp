@@ -164,7 +164,6 @@ bool Loader::openOrMake() {
         SQLWrapper::openWithCreationQuery(path_, SQLMode::KeepDamagedFile | SQLMode::Keep8Statements, creationScript);
     if (!file) return false;
     use(file);
-    rememberContent();
     logInfo("Loaded user database at path %S", path_);
     return true;
 }
@@ -182,6 +181,7 @@ void Loader::use(SQLWrapper* file) {
         inTransaction(file, [=] { return moveIdsOfUserRows(file); });  // later the host knows the rows by their ids
     file->executeQuery("PRAGMA busy_timeout = 5000"_S);
     fileIdentity_ = identity;
+    if (!known_.get()) remember(file);  // before anybody asks: another program may hold it at any moment
     useFile(file);
 }
 
@@ -190,7 +190,6 @@ uint64_t Loader::identityOfPresentFile() const {
 }
 
 bool Loader::followFile() {
-    constexpr double pauseAfterChange = 1;  // seconds: there may be many in a row
     BaseAutoreleaseInstance pool;
     if (!BaseFile::fileExistsAtPath(path_)) return true;  // to open it would make an empty one
     if (isWaiting_ || isOutOfReach(path_)) {
@@ -199,8 +198,7 @@ bool Loader::followFile() {
     }
     if (!database()) return openOrMake();
     if (SQLWrapper* file = SQLWrapper::open(path_, SQLMode::Unshared | SQLMode::Keep8Statements)) use(file);
-    BaseTimer::startTimer(
-        pauseAfterChange, this, [this] { rememberContent(); }, Remembering, BaseTimer::OneShot);
+    rememberSoon();
     return true;
 }
 
@@ -226,10 +224,18 @@ void Loader::tellAgainLater() {
     BaseTimer::startTimer(pause, this, tellOnceInReach, Telling);
 }
 
-void Loader::rememberContent() {
+void Loader::rememberSoon() {
+    constexpr double pause = 1;  // seconds: there may be many changes in a row
+    const auto rememberPresent = [this] {
+        BaseAutoreleaseInstance pool;
+        remember(database());
+    };
+    BaseTimer::startTimer(pause, this, rememberPresent, Remembering, BaseTimer::OneShot);
+}
+
+void Loader::remember(SQLWrapper* file) {
     BaseAutoreleaseInstance pool;
-    if (isOutOfReach(path_)) return;
-    SQLWrapper* file = database();
+    if (isOutOfReach(path_)) return rememberSoon();
     const auto lock = file->scopedLock();  // somebody may close it
     if (SQLWrapper* copy = file->connection() ? copyInMemory(file) : nullptr) known_.set(copy);
 }

@@ -35,7 +35,8 @@ private:
     /// Until the file can be read again.
     void useKnownContent();
     void tellAgainLater();
-    void rememberContent();
+    void rememberSoon();
+    void remember(SQLWrapper* file);
     uint64_t identityOfPresentFile() const;
     BaseString* columnList() override;
     WaypointRecords* rowsOfField(BaseString* table, BaseString* identifier) override;
