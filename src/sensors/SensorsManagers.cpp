@@ -51,7 +51,9 @@ void SensorsManagerHardwareDevices::poll(SensorGroup group, Vehicle* vehicle, do
         if (adapter != previous) draft.emplace(vehicle);
         if (!adapter->writePendingGroup(group, vehicle)) continue;
         const BaseGeoPoint location = draft ? draft->location() : vehicle->getLocationWithAccuracy();
-        if (group == SensorGroup::Location && !location.isValid()) {
+        const bool hasLostFix = location.isEqual({0, 0});  // as many receivers then say, with a speed of 0
+        if (group == SensorGroup::Location && (hasLostFix || !location.isValid())) {
+            if (hasLostFix && !draft) vehicle->clearGroup(group);
             if (!supply.adapter) supply = {adapter, now};  // unless another knows the position
             continue;
         }

@@ -200,7 +200,8 @@ TEST_F(Sensors, TellWhatTheyKnowAlsoWhenTheFirstReceiverHasNoFix) {
         });
     };
     for (const double altitude : {500, 503, 506}) {
-        blind->report(Dict(vehicleKey::horizontalAccuracy, 9999));
+        blind->report(altitude > 500 ? Dict(vehicleKey::longitude, 0, vehicleKey::latitude, 0)
+                                     : Dict(vehicleKey::horizontalAccuracy, 9999));
         ASSERT_TRUE(report(seeing,
                            Dict(vehicleKey::longitude, 8, vehicleKey::latitude, 47, vehicleKey::altitude, altitude),
                            SensorGroup::Location));
@@ -368,7 +369,9 @@ TEST(FlightLog, SlowFlightIsNoLandingAndAShortStopNoBlockOn) {
     flight.arriveAfter(3, {.position = overTheOcean(0), .speed = 20});
     for (const double metres : {900, 1800, 2700, 3600})
         flight.arriveAfter(30, {.position = overTheOcean(metres), .speed = 10, .altitude = 500});
-    flight.arriveAfter(3, {.position = {0, 0}, .speed = 10, .altitude = 500});  // the receiver errs
+    flight.arriveAfter(3, {.position = {8, 47}, .speed = 10, .altitude = 500});  // the receiver errs
+    flight.arriveAfter(3, {.position = {0, 0}});                                 // and loses its fix
+    flight.arriveAfter(3, {.position = overTheOcean(3600), .speed = 20, .altitude = 500});
     EXPECT_NEAR(log->distance, 3600, 1);
     flight.arriveAfter(30, {.position = overTheOcean(3600), .altitude = 50});
     flight.arriveAfter(3, {overTheOcean(3600)});
