@@ -241,9 +241,10 @@ void Loader::remember(SQLWrapper* file) {
 }
 
 BaseString* Loader::columnList() {
+    // Only some hosts mark the rows as the user's.
     return formatted(
         "id, waypoint_id, waypoint_name, waypoint_type, waypoint_longitude, waypoint_latitude, waypoint_elevation, "
-        "main_runway_orientation, weight, custom, user_tag, %d as wp_source",
+        "main_runway_orientation, weight, ifnull(custom, 1) AS custom, user_tag, %d as wp_source",
         sourceNumber);
 }
 

@@ -23,7 +23,7 @@ public:
         StoragePaths::setPathForKey(str(folder_.path()), key);
         openAnew();
         file_ = SQLWrapper::open(userWaypointDatabasePath(), SQLMode::ThrowErrors);
-        file_->executeQuery("INSERT INTO waypoints(waypoint_id, waypoint_type, custom) VALUES ('STRIP', 1, 1)"_S);
+        file_->executeQuery("INSERT INTO waypoints(waypoint_id, waypoint_type) VALUES ('STRIP', 1)"_S);
     }
     ~UsersStrip() {
         file_ = nullptr;
