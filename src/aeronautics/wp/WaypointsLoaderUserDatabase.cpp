@@ -172,7 +172,7 @@ void Loader::use(SQLWrapper* file) {
     // What can't be changed at once, since others read or write the file, is left for the next time.
     file->executeQuery("PRAGMA busy_timeout = 100"_S);
     if (completeTable(file))  // others may have read the file before
-        runAsync([] { NotificationCenter::notify(notification::userWaypointsChanged); });
+        runAsync([] { NotificationCenter::notifyOnMainThread(notification::userWaypointsChanged); });
     if (!keepsIdentities(file)) inTransaction(file, [=] { return file->executeQuery(additions); });
     letRowsReplaceMovedOnes(file);
     const uint64_t identity = identityOfPresentFile();

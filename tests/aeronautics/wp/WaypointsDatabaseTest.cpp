@@ -10,6 +10,7 @@
 #include "core/io/CloudFoldersManager.h"
 #include "core/io/dataFolders.h"
 #include "core/notifications/NotificationCenter.h"
+#include "core/threads/mainThread.h"
 #include "core/values/Base64.h"
 #include "core/values/BaseDate.h"
 #include "core/values/BaseMutableBuffer.h"
@@ -386,12 +387,17 @@ TEST(UserWaypointFile, IsFollowedWhenAnotherTakesItsPlace) {
 }
 
 TEST(UserWaypointFile, GetsTheColumnsThatATableFromAnotherProgramLacks) {
+    setMainThread();
     const TemporaryFolder folder;
     BaseAutoreleaseInstance pool;
     BaseString* path = str(folder.path("user.db"));
     auto* loader = make<WaypointsLoaderUserDatabase>();
     ASSERT_TRUE(loader->open(path));
     const auto changes = makeRetained<Heard>(notification::userWaypointsChanged);
+    std::atomic<int> changesElsewhere = 0;
+    const auto listener = makeRetained<BaseDictionary>();
+    NotificationCenter::subscribeLambda(listener, notification::userWaypointsChanged,
+                                        [&](NotificationMessage&) { changesElsewhere += !isMainThread(); });
     SQLWrapper* host = SQLWrapper::open(path, SQLMode::Unshared);
     EXPECT_TRUE(host->executeQuery(R"(
         DROP TABLE waypoints;
@@ -403,7 +409,8 @@ TEST(UserWaypointFile, GetsTheColumnsThatATableFromAnotherProgramLacks) {
     WaypointRecords* found = loader->searchText("HOME"_S, 0, nullptr, {});
     ASSERT_EQ(found->count(), 1u);
     EXPECT_TRUE(loader->identityOf(found->objectAtIndex(0)->longLongForKey("id"_S), "HOME"_S));
-    EXPECT_TRUE(eventually([&] { return changes->all->count() == 2; })) << "for who has read it before";
+    EXPECT_TRUE(runsUntil([&] { return changes->all->count() == 2; })) << "for who has read it before";
+    EXPECT_EQ(changesElsewhere, 0) << "routes follow at once";
     BaseString* notes = nullptr;
     EXPECT_TRUE(host->executeQuery(R"(SELECT "my ""notes""" FROM waypoints WHERE id = 2)"_S, &notes));
     EXPECT_STREQ(notes->utf8(), "wet");
