@@ -357,16 +357,20 @@ RequestError HttpTransfer::complete(DownloadedFile& file, const Question& questi
 }
 
 RequestError HttpTransfer::transferInto(DownloadedFile& file, const Question& question, int64_t offset) {
-    bool hasBegun = false;
+    bool hasBegun = false, isPackedRange = false;
     const auto receive = [&](std::string_view bytes) {
         // An error page is no part of the file, and leaves what is there as it is.
         if (!isSuccess(statusOfAnswer(threadHandle()))) return true;
+        // Some servers have the file only packed: its ranges count other bytes than those that are there.
+        isPackedRange = offset > 0 && packingOf(threadHandle()) != Packing::None;
+        if (isPackedRange) return false;
         if (!hasBegun && isAborted()) return false;  // what was there may be deleted by now
         if (!std::exchange(hasBegun, true)) file.beginAnswer(offset, editionOfAnswer(threadHandle()));
         return file.take(bytes);
     };
     const RequestError error = transfer(question, offset, file.edition(), receive);
     if (!hasBegun && isAborted()) return RequestErrorAborted;
+    if (isPackedRange) return RequestErrorRange;
     if (!hasBegun && error != RequestErrorNone) return error;
     if (!hasBegun) file.beginAnswer(offset, nullptr);  // an empty one
     return file.endAnswer(error, isLoginPage_);

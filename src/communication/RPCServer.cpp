@@ -15,6 +15,7 @@
 #include "core/settings/ConfigurationManager.h"
 #include "core/text/numberText.h"
 #include "core/threads/BaseAsyncLambda.h"
+#include "core/threads/logExceptions.h"
 #include "core/values/BaseMutableBuffer.h"
 #include "platform/file_lock.h"
 
@@ -275,11 +276,11 @@ public:
 private:
     void threadMethod() override {
         constexpr double timeBetweenLooks = 2;  // seconds
-        for (; isRunning(); sleep(timeBetweenLooks)) {
-            BaseAutoreleaseInstance pool;
+        runTurns("Files of request lines", this, [this] {
             for (BaseString* name : *make<BaseFile>(folder_)->contentsOfDirectory(true))
                 if (name->view().ends_with(".voskeldebug")) execute(name);
-        }
+            sleep(timeBetweenLooks);
+        });
     }
 
     /// The file goes only when it is done, since its author may wait for that. Another one may have come in its place.

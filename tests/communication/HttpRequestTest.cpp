@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <random>
 #include <thread>
 
 #include "communication/BaseCurlDownload.h"
@@ -37,7 +38,8 @@ std::string packed(const std::string& text) {
 
 std::string fileContent() {
     std::string content(300'000, '\0');
-    for (std::size_t i = 0; i < content.size(); ++i) content[i] = static_cast<char>(i * 7 + i / 251);
+    std::minstd_rand random;  // so that it stays as long when it is packed
+    for (char& byte : content) byte = static_cast<char>(random() >> 8);
     return content;
 }
 
@@ -127,6 +129,12 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
                                std::to_string(end - 1) + "/" + std::to_string(content.size()) + "\r\n";
             return response;
         }
+        if (request.path == "/packed") {
+            HttpServer::Response response = serveFile(request, packed(content));
+            response.headers += "ETag: \"1\"\r\nContent-Encoding: gzip\r\n";
+            if (request.count == 1) response.sentBytes = 100'000;
+            return response;
+        }
         return serveFile(request, content);
     });
     BaseString* checksum = BaseMD5::md5HexOfBytes(content.data(), content.size());
@@ -145,6 +153,9 @@ TEST(HttpRequest, FilesGoOnWhereTheyEndAndHoldNothingElse) {
     EXPECT_FALSE(download("/pieces", "p", nullptr));
     EXPECT_TRUE(download("/pieces", "p", nullptr));
     EXPECT_TRUE(holds("p") == content) << "of a server that sends less than was asked for";
+    EXPECT_FALSE(download("/packed", "q", nullptr));
+    EXPECT_TRUE(download("/packed", "q", nullptr));
+    EXPECT_TRUE(holds("q") == content) << "of a server that counts its ranges in packed bytes";
     EXPECT_TRUE(download("/overload", "b", nullptr));
     EXPECT_EQ(holds("b"), content);
 

@@ -39,8 +39,17 @@ BaseString* settingOfFile(BaseString* path) {
     return withSlashes(path)->hasPrefix(folder) ? withSlashes(path)->stringByRemovingPrefix(folder) : path;
 }
 
+/// Of the route that the settings name; null if they name none.
+BaseString* loadedPath() {
+    BaseString* loaded = settings()->getStringValue(loadedRouteSetting);
+    return loaded ? RouteManager::pathForLoadedRoute(loaded) : nullptr;
+}
+
 /// Whether somebody has deleted the file. On a drive that isn't there, its folder is missing too.
 bool isDeleted(BaseString* path) { return isMissing(path) && !isMissing(path->stringByDeletingLastPathComponent()); }
+
+/// Whether the file may still come to be readable.
+bool isAwaited(BaseString* path) { return path && !isDeleted(path) && !RouteFileWriter::shared()->contents(path); }
 
 /// Gives the route a free path, and the name of that file.
 void place(Route* route, BaseString* name) {
@@ -141,12 +150,12 @@ Route* RouteManager::getCurrentRoute() { return route_.get(); }
 
 void RouteManager::restoreRoute() {
     constexpr double pause = 2;  // seconds
-    BaseString* loaded = settings()->getStringValue(loadedRouteSetting);
-    if (loaded && tryToRestoreRoute()) return;
+    if (loadedPath() && tryToRestoreRoute()) return;
     const auto tryAgain = [this] {
         if (isRestored_) BaseTimer::cancelTimer(this, restoreTimer);
-        // This reads what settings it couldn't read before.
-        if (isRestored_ || !settings()->saveChanges()) return;
+        // This reads what settings it couldn't read before. A drive out of reach may take long to say so: the host's
+        // thread doesn't ask it again.
+        if (isRestored_ || !settings()->saveChanges() || isAwaited(loadedPath())) return;
         BaseEventLoop::sharedInstance()->runOnMainThread([manager = Weak(this)] {
             const BaseAutoreleaseInstance pool;
             RouteManager* self = manager.get();
@@ -158,12 +167,11 @@ void RouteManager::restoreRoute() {
 
 bool RouteManager::tryToRestoreRoute() {
     BaseAutoreleaseInstance pool;
-    BaseString* loaded = settings()->getStringValue(loadedRouteSetting);
-    BaseString* path = loaded ? pathForLoadedRoute(loaded) : nullptr;
+    BaseString* path = loadedPath();
     if (Route* route = path ? Route::routeWithFile(path) : nullptr)
         setCurrentRoute(route, true);
     else
-        isRestored_ = !path || isDeleted(path) || RouteFileWriter::shared()->contents(path);
+        isRestored_ = !isAwaited(path);
     return isRestored_;
 }
 

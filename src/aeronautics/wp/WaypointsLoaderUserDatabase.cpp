@@ -37,6 +37,22 @@ CREATE TABLE zones (id INTEGER PRIMARY KEY, zone_name TEXT, zone_class INTEGER, 
 CREATE TABLE airspaces_files (id INTEGER PRIMARY KEY, user_tag TEXT, file_type TEXT, file_content BLOB);
 CREATE INDEX "waypoints_morton_idx" ON "waypoints"("waypoint_morton");)"_S;
 
+/// Statements that make the table's indexes anew, also those of its keys: where another program replaces rows, it
+/// counts on them.
+BaseString* indexesOfTable(SQLWrapper* file) {
+    BaseString* statements = nullptr;
+    file->executeQuery(R"(
+        SELECT group_concat(sql || ';', '') FROM (
+            SELECT sql FROM sqlite_master WHERE type = 'index' AND tbl_name LIKE 'waypoints'
+            UNION ALL
+            SELECT 'CREATE UNIQUE INDEX waypoints_key_' || list.seq || ' ON waypoints(' ||
+                group_concat('"' || replace(key.name, '"', '""') || '"') || ')'
+            FROM pragma_index_list('waypoints') AS list, pragma_index_info(list.name) AS key
+            WHERE list.origin != 'c' GROUP BY list.seq))"_S,
+                       &statements);
+    return orEmpty(statements);
+}
+
 /// Gives the table what it lacks where another program has made it, as SQLite's `.import` does from a CSV file. What is
 /// new stands behind the rest, so that the same file can be imported again. True if there was anything.
 bool completeTable(SQLWrapper* file) {
@@ -56,8 +72,8 @@ bool completeTable(SQLWrapper* file) {
                       "ALTER TABLE waypoints RENAME TO imported_waypoints;"
                       "CREATE TABLE waypoints(%S, id INTEGER PRIMARY KEY);"
                       "INSERT INTO waypoints(%S) SELECT %S FROM imported_waypoints;"
-                      "DROP TABLE imported_waypoints;",
-                      columns, columns, columns)
+                      "DROP TABLE imported_waypoints;%S",
+                      columns, columns, columns, indexesOfTable(file))
                       ->view();
     }
     for (const char* column : {"waypoint_name", "waypoint_type", "waypoint_elevation", "waypoint_country",

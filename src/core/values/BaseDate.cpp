@@ -160,10 +160,10 @@ bool BaseDate::isSameDay(BaseDate* other, int offsetMinutes) const {
 
 double BaseDate::secondsFromString(BaseString* text) {
     if (!text) return notADate;
+    constexpr int firstYear = 1000;  // one of two digits may be of any century, and "12-03-31" has it elsewhere
     Fields date{};
     const char* rest = text->utf8();
     if (take(rest, "%4d-%2d-%2d%n", &date.year, &date.month, &date.day)) {
-        constexpr int firstYear = 1000;  // "12-03-31" has its year elsewhere
         const bool hasClock = *rest == 'T' || *rest == 't' || (*rest == ' ' && characters::isDigit(rest[1]));
         if (date.year < firstYear || (hasClock && !takeClock(++rest, date.hour, date.minute, date.second)))
             return notADate;
@@ -171,7 +171,7 @@ double BaseDate::secondsFromString(BaseString* text) {
     }
 
     char weekday[4] = "", month[4] = "";
-    if (!take(rest, "%3s, %2d %3s %4d %n", weekday, &date.day, month, &date.year) ||
+    if (!take(rest, "%3s, %2d %3s %4d %n", weekday, &date.day, month, &date.year) || date.year < firstYear ||
         !takeClock(rest, date.hour, date.minute, date.second))
         return notADate;
     const auto* monthName = std::find(std::begin(monthNames), std::end(monthNames), month);

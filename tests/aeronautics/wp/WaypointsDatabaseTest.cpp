@@ -401,8 +401,9 @@ TEST(UserWaypointFile, GetsTheColumnsThatATableFromAnotherProgramLacks) {
     SQLWrapper* host = SQLWrapper::open(path, SQLMode::Unshared);
     EXPECT_TRUE(host->executeQuery(R"(
         DROP TABLE waypoints;
-        CREATE TABLE waypoints(waypoint_id TEXT, waypoint_type TEXT, waypoint_latitude TEXT, waypoint_longitude TEXT,
-                               "my ""notes""" TEXT);
+        CREATE TABLE waypoints(waypoint_id TEXT PRIMARY KEY, waypoint_type TEXT, waypoint_latitude TEXT,
+                               waypoint_longitude TEXT, "my ""notes""" TEXT);
+        CREATE UNIQUE INDEX places ON waypoints(waypoint_latitude, waypoint_longitude);
         INSERT INTO waypoints VALUES ('HOME', '1', '47.5', '8.5', 'grass'), ('HUT', '4', '47,1', '8,25', 'wet');)"_S));
     NotificationCenter::notify(notification::userWaypointsChanged);
     EXPECT_EQ(identifiers(loader->waypointsAround({8.25, 47.1}, 1000, {})), "HUT");
@@ -414,6 +415,10 @@ TEST(UserWaypointFile, GetsTheColumnsThatATableFromAnotherProgramLacks) {
     BaseString* notes = nullptr;
     EXPECT_TRUE(host->executeQuery(R"(SELECT "my ""notes""" FROM waypoints WHERE id = 2)"_S, &notes));
     EXPECT_STREQ(notes->utf8(), "wet");
+    for (const char* row : {"('HOME', '47.6', '8.5')", "('HOUSE', '47.6', '8.5')"})
+        EXPECT_TRUE(host->executeQuery(formatted(
+            "INSERT OR REPLACE INTO waypoints(waypoint_id, waypoint_latitude, waypoint_longitude) VALUES %s", row)));
+    EXPECT_EQ(identifiers(loader->waypointsAround({8.5, 47.6}, 20'000, {})), "HOUSE") << "which replaces the others";
 }
 
 TEST(UserWaypointFile, TakesNothingFromTheLogOfTheOneBefore) {

@@ -74,7 +74,7 @@ TEST(BaseDate, RefusesTextThatIsNoDate) {
                              "2001-01-01T24:00:00Z", "Tue, 15 Foo 1994 08:12:31 GMT", "2001-01-01T", "2001-01-01T08",
                              "2001-01-01T08:", "2001-01-01T08:00:", "2001-01-01T08:00:00 PST", "2001-01-01T08:00+530",
                              "2001-01-01T08:00:00+15:00", "2001-01-01T08:00+", "2001-01-01 (Monday)", "2001-01",
-                             "01.02.2001 08:00", "01-02-03"}) {
+                             "01.02.2001 08:00", "01-02-03", "Tue, 15 Nov 94 08:12:31 GMT"}) {
         EXPECT_TRUE(std::isnan(BaseDate::secondsFromString(str(text)))) << text;
         EXPECT_EQ(make<BaseDate>(str(text))->seconds(), 0) << text;
     }
