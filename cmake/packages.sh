@@ -39,7 +39,8 @@ install() {
 
 # configure PRESET
 configure() {
-    if [ -n "$(find build ! -writable -print -quit 2>/dev/null)" ]; then
+    # A file that vanishes meanwhile, since another form is built beside this one, counts as not writable too.
+    if [ -n "$(find build ! -writable -exec test -e {} ';' -print -quit 2>/dev/null)" ]; then
         echo "build/ has files of another user, as a start with sudo leaves them: sudo rm -r build" >&2
         exit 1
     fi

@@ -1,6 +1,8 @@
 #include <utf8proc.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <memory>
 
 #include "core/logging/log.h"
 #include "core/text/BaseString.h"
@@ -56,10 +58,8 @@ BaseString* BaseString::normalizedString(NormalForm form) {
     const utf8proc_ssize_t length =
         utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(valid->bytes_),
                      static_cast<utf8proc_ssize_t>(valid->length_), &bytes, static_cast<utf8proc_option_t>(options));
-    if (length < 0) return this;
-    BaseString* result = str({reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)});
-    std::free(bytes);
-    return result;
+    const std::unique_ptr<utf8proc_uint8_t, decltype(&std::free)> owner(bytes, &std::free);
+    return length < 0 ? this : str({reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)});
 }
 
 BaseString* BaseString::fixDoubleUTF8Encoding() {

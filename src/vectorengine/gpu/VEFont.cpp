@@ -117,16 +117,16 @@ private:
     }
 
     std::optional<LooseGlyph> outline(uint32_t codePoint) {
-        FT_Glyph shape = nullptr;
-        if (!stroker_ || !load(codePoint) || FT_Get_Glyph(face_->glyph, &shape)) return std::nullopt;
-        std::optional<LooseGlyph> result;
-        if (!FT_Glyph_Stroke(&shape, stroker_, true) &&
-            !FT_Glyph_To_Bitmap(&shape, FT_RENDER_MODE_NORMAL, nullptr, true)) {
-            const auto picture = reinterpret_cast<FT_BitmapGlyph>(shape);
-            result = copyOf(picture->bitmap, picture->left, picture->top, 0);
-        }
-        FT_Done_Glyph(shape);
-        return result;
+        struct Shape {
+            ~Shape() { FT_Done_Glyph(glyph); }
+            FT_Glyph glyph = nullptr;
+        } shape;
+        if (!stroker_ || !load(codePoint) || FT_Get_Glyph(face_->glyph, &shape.glyph) ||
+            FT_Glyph_Stroke(&shape.glyph, stroker_, true) ||
+            FT_Glyph_To_Bitmap(&shape.glyph, FT_RENDER_MODE_NORMAL, nullptr, true))
+            return std::nullopt;
+        const auto picture = reinterpret_cast<FT_BitmapGlyph>(shape.glyph);
+        return copyOf(picture->bitmap, picture->left, picture->top, 0);
     }
 
     FT_Library library_ = nullptr;
