@@ -24,6 +24,15 @@ protected:
         stop();
         source = makeRetained<WeatherSource>(str(folder.path()), make<WeatherStationsLoader>(writeStations(stations)));
     }
+    /// "S0", "S1" and so on, northwards, each with a report.
+    void startWithRowOf(int count) {
+        std::vector<Station> stations;
+        for (int i = 0; i < count; ++i) {
+            stations.push_back({"S" + std::to_string(i), {8, 47 + i * 0.001}});
+            report(stations.back().identifier, "CAVOK");
+        }
+        start(stations);
+    }
     void stop() {
         if (source) source->stopThread();
     }
@@ -81,12 +90,7 @@ TEST_F(StationWeather, TheStationsOfTheAreaAndTheWatchedOnesAreFetchedWhenTheyAr
 }
 
 TEST_F(StationWeather, ManyStationsGoInBatchesAndASlowServerIsAskedForEachOnce) {
-    std::vector<Station> stations;
-    for (int i = 0; i < 300; ++i) {
-        stations.push_back({"S" + std::to_string(i), {8, 47 + i * 0.001}});
-        report(stations.back().identifier, "CAVOK");
-    }
-    start(stations);
+    startWithRowOf(300);
     server.setFault("/weather/", SampleServer::Fault::Silence);
     source->setAreaOfInterest({8, 47}, 100'000);
     ASSERT_TRUE(eventually([&] { return asked().size() == 1; }));
@@ -100,12 +104,7 @@ TEST_F(StationWeather, ManyStationsGoInBatchesAndASlowServerIsAskedForEachOnce) 
 }
 
 TEST_F(StationWeather, AWeakLinkThatBreaksOffBringsTheNearestFirst) {
-    std::vector<Station> stations;
-    for (int i = 0; i < 600; ++i) {
-        stations.push_back({"S" + std::to_string(i), {8, 47 + i * 0.001}});
-        report(stations.back().identifier, "CAVOK");
-    }
-    start(stations);
+    startWithRowOf(600);
     server.setFault("/weather/", SampleServer::Fault::Unavailable);
     source->setAreaOfInterest({8, 47}, 100'000);
     ASSERT_TRUE(eventually([&] { return asked().size() == 3; }));
